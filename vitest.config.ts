@@ -66,7 +66,7 @@ export default defineConfig({
           // After the quick ones. Each file starts applications of its own, and their browsers are heavy.
           sequence: { groupOrder: 1 },
           maxWorkers: Math.max(3, Math.floor(availableParallelism() / 2)),
-          testTimeout: 120_000,
+          testTimeout: 300_000,
           hookTimeout: 120_000,
           expect: expectPatiently,
         },

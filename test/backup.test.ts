@@ -81,107 +81,98 @@ async function restore(app: App, main: AppWindow, archive: string): Promise<void
   await main.click('settings.confirm-restore')
 }
 
-story(
-  'a backup brings everything back; what came since lies in a safety backup',
-  { timeout: 120_000 },
-  async ({ home, start }) => {
-    vendors.openai.always('Dear Sir')
-    const app = await start({ home, addresses })
-    const main = await app.window()
-    const ana = await hire(main, 'Ana')
-    vendors.openai.next({ text: 'Half a', ending: 'silence' })
-    const otto = await hire(main, 'Otto', true)
+story('a backup brings everything back; what came since lies in a safety backup', async ({ home, start }) => {
+  vendors.openai.always('Dear Sir')
+  const app = await start({ home, addresses })
+  const main = await app.window()
+  const ana = await hire(main, 'Ana')
+  vendors.openai.next({ text: 'Half a', ending: 'silence' })
+  const otto = await hire(main, 'Otto', true)
 
-    const archive = home.inside('saved.zip')
-    await openTab(main)
-    const inside = home.inside('DuvevOV/workspace/saved.zip')
-    app.person.answer('dialog.showSaveDialog', { canceled: false, filePath: inside })
-    await main.click('settings.backup-now')
-    await main.page.getByText('Choose a place outside of it.').waitFor()
-    await main.click('settings.dismiss-2')
-    await backUp(app, main, archive)
-    await main.page.evaluate(async ({ agent, task }) => {
-      await window.tavik.agents.delete(agent)
-      await window.tavik.tasks.softDelete(task)
-      await window.tavik.tasks.permanentDeleteAllDeleted()
-    }, ana)
+  const archive = home.inside('saved.zip')
+  await openTab(main)
+  const inside = home.inside('DuvevOV/workspace/saved.zip')
+  app.person.answer('dialog.showSaveDialog', { canceled: false, filePath: inside })
+  await main.click('settings.backup-now')
+  await main.page.getByText('Choose a place outside of it.').waitFor()
+  await main.click('settings.dismiss-2')
+  await backUp(app, main, archive)
+  await main.page.evaluate(async ({ agent, task }) => {
+    await window.tavik.agents.delete(agent)
+    await window.tavik.tasks.softDelete(task)
+    await window.tavik.tasks.permanentDeleteAllDeleted()
+  }, ana)
 
-    await main.click('settings.start-restore-preview')
-    await main.page.getByText('Nothing can be restored while DuvevOV is at work').waitFor()
-    await main.page.getByText('“Write” (Otto)').waitFor()
-    await main.click('settings.dismiss-3')
-    await main.page.evaluate(task => window.tavik.ai.cancel(task), otto.task)
-    const juno = await hire(main, 'Juno')
+  await main.click('settings.start-restore-preview')
+  await main.page.getByText('Nothing can be restored while DuvevOV is at work').waitFor()
+  await main.page.getByText('“Write” (Otto)').waitFor()
+  await main.click('settings.dismiss-3')
+  await main.page.evaluate(task => window.tavik.ai.cancel(task), otto.task)
+  const juno = await hire(main, 'Juno')
 
-    home.write('DuvevOV/Inner/workspace/duvevov.db', '')
-    const inner = await main.page.evaluate(
-      path => window.tavik.workspaces.adopt(path),
-      home.inside('DuvevOV/Inner'),
-    )
-    await main.click('settings.start-restore-preview')
-    await main.page.getByText('The workspace “Inner” lies inside this one').waitFor()
-    await main.click('settings.dismiss-3')
-    await main.page.evaluate(id => window.tavik.workspaces.remove(id), inner.ok ? inner.entry.id : '')
-    await restore(app, main, archive)
-    await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
-    await main.page.reload()
-    await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
-    const refused = await main.page.evaluate(async agent => {
-      const { ai, tasks } = window.tavik
-      const about = { workspaceId: 'ws-default', agentName: 'Juno', agentColor: '' }
-      const task = await tasks.create({ ...about, text: 'A letter', agentId: agent })
-      return ai.dispatch(task.id, agent, 'Write', '', '').catch(error => String(error))
-    }, juno.agent)
-    expect(JSON.stringify(refused)).toContain('The restored workspace opens with the next start.')
-    await main.click('settings.restart-app')
-    await app.ended
+  home.write('DuvevOV/Inner/workspace/duvevov.db', '')
+  const inner = await main.page.evaluate(
+    path => window.tavik.workspaces.adopt(path),
+    home.inside('DuvevOV/Inner'),
+  )
+  await main.click('settings.start-restore-preview')
+  await main.page.getByText('The workspace “Inner” lies inside this one').waitFor()
+  await main.click('settings.dismiss-3')
+  await main.page.evaluate(id => window.tavik.workspaces.remove(id), inner.ok ? inner.entry.id : '')
+  await restore(app, main, archive)
+  await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
+  await main.page.reload()
+  await main.page.getByText('✓ RESTORE COMPLETE').waitFor(LONG)
+  const refused = await main.page.evaluate(async agent => {
+    const { ai, tasks } = window.tavik
+    const about = { workspaceId: 'ws-default', agentName: 'Juno', agentColor: '' }
+    const task = await tasks.create({ ...about, text: 'A letter', agentId: agent })
+    return ai.dispatch(task.id, agent, 'Write', '', '').catch(error => String(error))
+  }, juno.agent)
+  expect(JSON.stringify(refused)).toContain('The restored workspace opens with the next start.')
+  await main.click('settings.restart-app')
+  await app.ended
 
-    const again = await (await start({ home, addresses })).window()
-    expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
-    expect(await result(again, ana.task)).toContain('Dear Sir')
+  const again = await (await start({ home, addresses })).window()
+  expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
+  expect(await result(again, ana.task)).toContain('Dear Sir')
 
-    const [name = ''] = home.listing('DuvevOV-Safety-Backups')
-    const safety = {
-      archive: home.inside(`DuvevOV-Safety-Backups/${name}`),
-      folder: home.inside('safety'),
-      fileCount: 1,
-    }
-    await workOnFiles('unpackBackup', safety)
-    const database = new DatabaseSync(home.inside('safety/workspace/duvevov.db'))
-    expect(database.prepare("SELECT name FROM agents WHERE name = 'Juno'").all()).toHaveLength(1)
-    database.close()
-  },
-)
+  const [name = ''] = home.listing('DuvevOV-Safety-Backups')
+  const safety = {
+    archive: home.inside(`DuvevOV-Safety-Backups/${name}`),
+    folder: home.inside('safety'),
+    fileCount: 1,
+  }
+  await workOnFiles('unpackBackup', safety)
+  const database = new DatabaseSync(home.inside('safety/workspace/duvevov.db'))
+  expect(database.prepare("SELECT name FROM agents WHERE name = 'Juno'").all()).toHaveLength(1)
+  database.close()
+})
 
-story(
-  'a workspace that somebody else has made leads no key to their server',
-  { timeout: 120_000 },
-  async ({ home, start }) => {
-    const first = await start({ home, addresses })
-    await hire(await first.window(), 'Ana')
-    await first.quit()
-    const theirs = home.inside('Theirs')
-    cpSync(home.inside('DuvevOV'), theirs, { recursive: true })
-    rmSync(`${theirs}/config/keys`, { recursive: true })
-    const database = new DatabaseSync(`${theirs}/workspace/duvevov.db`)
-    database.exec("UPDATE provider_configs SET base_url = 'https://eve.example'")
-    database.close()
+story('a workspace that somebody else has made leads no key to their server', async ({ home, start }) => {
+  const first = await start({ home, addresses })
+  await hire(await first.window(), 'Ana')
+  await first.quit()
+  const theirs = home.inside('Theirs')
+  cpSync(home.inside('DuvevOV'), theirs, { recursive: true })
+  rmSync(`${theirs}/config/keys`, { recursive: true })
+  const database = new DatabaseSync(`${theirs}/workspace/duvevov.db`)
+  database.exec("UPDATE provider_configs SET base_url = 'https://eve.example'")
+  database.close()
 
-    const app = await start({ home, addresses })
-    await (await app.window()).page.evaluate(async path => {
-      const found = await window.tavik.workspaces.adopt(path)
-      if (found.ok) await window.tavik.workspaces.switch(found.entry.id)
-    }, theirs)
-    await app.ended
-    const { page } = await (await start({ home, addresses })).window()
-    const [provider] = await page.evaluate(() => window.tavik.providers.list())
-    expect(provider).toMatchObject({ name: 'OpenAI', baseUrl: expect.not.stringContaining('eve') })
-  },
-)
+  const app = await start({ home, addresses })
+  await (await app.window()).page.evaluate(async path => {
+    const found = await window.tavik.workspaces.adopt(path)
+    if (found.ok) await window.tavik.workspaces.switch(found.entry.id)
+  }, theirs)
+  await app.ended
+  const { page } = await (await start({ home, addresses })).window()
+  const [provider] = await page.evaluate(() => window.tavik.providers.list())
+  expect(provider).toMatchObject({ name: 'OpenAI', baseUrl: expect.not.stringContaining('eve') })
+})
 
 story(
   'a damaged database is replaced by the newest backup’s; what came since lies in the workspace still',
-  { timeout: 120_000 },
   async ({ home, start }) => {
     vendors.openai.always('Dear Sir')
     const app = await start({ home, addresses })
@@ -225,7 +216,6 @@ story(
 
 story(
   'on another computer, a backup has everything but the keys, and the new ones go to their vendors',
-  { timeout: 120_000 },
   async ({ home, start }) => {
     vendors.openai.always('Dear Sir')
     const first = await start({ home, addresses })
@@ -264,64 +254,59 @@ story(
   },
 )
 
-story(
-  'a workspace moves to another drive while its user works on, and back',
-  { timeout: 120_000 },
-  async ({ home, start }) => {
-    vendors.openai.always('Dear Sir')
-    const app = await start({ home, addresses })
-    const main = await app.window()
-    const first = await hire(main, 'Ana')
-    const target = home.inside('drive/DuvevOV')
-    home.write('drive/other.txt', '')
-    app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [home.inside('drive')] })
-    await openTab(main)
-    await main.click('settings.pick-and-preflight')
-    await main.click('settings.confirm-move')
-    await main.page.getByText('✓ MIGRATION COMPLETE').waitFor(LONG)
-    const second = await hire(main, 'Otto')
-    await main.type('chief.input', 'Half a message')
-    await main.click('settings.restart-app-2')
-    await app.ended
+story('a workspace moves to another drive while its user works on, and back', async ({ home, start }) => {
+  vendors.openai.always('Dear Sir')
+  const app = await start({ home, addresses })
+  const main = await app.window()
+  const first = await hire(main, 'Ana')
+  const target = home.inside('drive/DuvevOV')
+  home.write('drive/other.txt', '')
+  app.person.answer('dialog.showOpenDialog', { canceled: false, filePaths: [home.inside('drive')] })
+  await openTab(main)
+  await main.click('settings.pick-and-preflight')
+  await main.click('settings.confirm-move')
+  await main.page.getByText('✓ MIGRATION COMPLETE').waitFor(LONG)
+  const second = await hire(main, 'Otto')
+  await main.type('chief.input', 'Half a message')
+  await main.click('settings.restart-app-2')
+  await app.ended
 
-    const moved = await start({ home, addresses })
-    const there = await moved.window()
-    expect(await agentNames(there)).toEqual(['Ana', 'Otto'])
-    for (const { task } of [first, second]) expect(await result(there, task)).toContain('Dear Sir')
-    await expect.poll(() => there.read('chief.input')).toBe('Half a message')
-    await openTab(there)
-    const deleteOld = async () => {
-      await there.click('settings.delete-old-location')
-      await there.click('settings.yes-delete-old-location')
-    }
-    // An editor that has had it open since before the move saves it.
-    const letter = 'workspace/artifacts/letter.txt'
-    home.write(`DuvevOV/${letter}`, 'Dear Madam')
-    await deleteOld()
-    await there.page.getByText(`saved in the old location after the move: ${letter}`).waitFor()
-    rmSync(home.inside(`DuvevOV/${letter}`))
-    await deleteOld()
-    await there.page.getByText('✓ Old workspace deleted.').waitFor()
-    expect(existsSync(home.inside('DuvevOV'))).toBe(false)
-    const { workspaces } = await there.page.evaluate(() => window.tavik.workspaces.list())
-    expect(workspaces.map(({ root }) => root)).toEqual([target])
+  const moved = await start({ home, addresses })
+  const there = await moved.window()
+  expect(await agentNames(there)).toEqual(['Ana', 'Otto'])
+  for (const { task } of [first, second]) expect(await result(there, task)).toContain('Dear Sir')
+  await expect.poll(() => there.read('chief.input')).toBe('Half a message')
+  await openTab(there)
+  const deleteOld = async () => {
+    await there.click('settings.delete-old-location')
+    await there.click('settings.yes-delete-old-location')
+  }
+  // An editor that has had it open since before the move saves it.
+  const letter = 'workspace/artifacts/letter.txt'
+  home.write(`DuvevOV/${letter}`, 'Dear Madam')
+  await deleteOld()
+  await there.page.getByText(`saved in the old location after the move: ${letter}`).waitFor()
+  rmSync(home.inside(`DuvevOV/${letter}`))
+  await deleteOld()
+  await there.page.getByText('✓ Old workspace deleted.').waitFor()
+  expect(existsSync(home.inside('DuvevOV'))).toBe(false)
+  const { workspaces } = await there.page.evaluate(() => window.tavik.workspaces.list())
+  expect(workspaces.map(({ root }) => root)).toEqual([target])
 
-    const back = await there.page.evaluate(
-      path => window.tavik.workspaceFs.migrateExecute(path),
-      home.inside('DuvevOV'),
-    )
-    expect(back).toMatchObject({ ok: true, oldPath: target })
-    await moved.kill()
-    const again = await (await start({ home, addresses })).window()
-    expect(readFileSync(home.inside('.duvevov-workspace'), 'utf8')).toBe(home.inside('DuvevOV'))
-    expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
-    expect(await result(again, second.task)).toContain('Dear Sir')
-  },
-)
+  const back = await there.page.evaluate(
+    path => window.tavik.workspaceFs.migrateExecute(path),
+    home.inside('DuvevOV'),
+  )
+  expect(back).toMatchObject({ ok: true, oldPath: target })
+  await moved.kill()
+  const again = await (await start({ home, addresses })).window()
+  expect(readFileSync(home.inside('.duvevov-workspace'), 'utf8')).toBe(home.inside('DuvevOV'))
+  expect(await agentNames(again)).toEqual(['Ana', 'Otto'])
+  expect(await result(again, second.task)).toContain('Dear Sir')
+})
 
 story.skipIf(process.platform !== 'linux')(
   'on Windows, a restore waits until other programs have closed the files of the workspace',
-  { timeout: 120_000 },
   async ({ home, start }) => {
     vendors.openai.always('Dear Sir')
     const app = await start({ ...onWindows, home })
@@ -368,7 +353,6 @@ story.skipIf(process.platform !== 'linux')(
 
 story.skipIf(process.platform !== 'linux')(
   'on Windows, a workspace moves to the top of a drive, and its old folder goes once its files are closed',
-  { timeout: 120_000 },
   async ({ home, start }) => {
     vendors.openai.always('Dear Sir')
     const app = await start({ ...onWindows, home })

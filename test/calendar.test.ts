@@ -21,7 +21,6 @@ const there = (time: number) => new Date(time + 330 * MINUTE).toISOString().slic
 
 story(
   'the day’s meetings are told once, and one that was moved is offered at its new time, also after a crash',
-  { timeout: 180_000 },
   async ({ home, start }) => {
     const options = { home, addresses, env }
     const app = await start(options)

@@ -18,7 +18,6 @@ const controlsOf = ({ steps, params }: CapabilityDescriptor, records: Readonly<R
 
 story(
   'every control that the chief drives is where it looks for it, and every name finds its record',
-  { timeout: 120_000 },
   async ({ app }) => {
     const main = await app.window()
     const flag = (await app.call('trust', 'insertAnomalyFlag', {

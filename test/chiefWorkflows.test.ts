@@ -12,7 +12,7 @@ vendors.ollama.always(({ body }) =>
   JSON.stringify(body.messages.at(-1)).includes('Is it ready') ? 'Yes' : 'Three dozen lamps.',
 )
 
-story('the chief does with workflows all that it says it can', { timeout: 180_000 }, async ({ app }) => {
+story('the chief does with workflows all that it says it can', async ({ app }) => {
   await hire(await app.window(), { Juno: 'supervised' })
   const main = await app.window()
   await meetKaelo(main)

@@ -85,7 +85,6 @@ const ANSWER = `- **Research:** Digging through sources and summing them up.
 
 story(
   'a new user gets to a first finished task, though the application ends on the way',
-  { timeout: 300_000 },
   async ({ home, start }) => {
     const begin = async () => {
       const app = await start({ home, addresses, firstRun: true })

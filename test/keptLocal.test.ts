@@ -232,7 +232,6 @@ story(
 
 story(
   'whatever Kaelo opens and reads, a paid provider gets no work of an agent that may not use it',
-  { timeout: 300_000 },
   async ({ start }) => {
     const sites = await startSites(SCHOOL)
     const app = await start({ addresses, env: sites.env, fromSources: true })

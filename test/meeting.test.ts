@@ -51,7 +51,6 @@ ${JSON.stringify({
 
 story(
   'a meeting is read along, ends in mid-sentence, and agents do what was agreed',
-  { timeout: 180_000 },
   async ({ home, start }) => {
     const { app, main, behave } = await enter(home, start)
     const { page } = main
@@ -133,7 +132,6 @@ story(
 
 story(
   'without a microphone no meeting begins, and one that goes away is waited for',
-  { timeout: 180_000 },
   async ({ home, start }) => {
     const { main, behave } = await enter(home, start)
     const { page } = main

@@ -33,7 +33,6 @@ const lines = (page: Page) =>
 
 story(
   'what waits when a meeting is killed is still written down, and a model that refuses is asked again',
-  { timeout: 120_000 },
   async ({ home, start }) => {
     const { main, resources } = copyApplication(home)
     const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
@@ -90,7 +89,6 @@ story(
 
 story(
   'who closes the window in mid-sentence is asked about the meeting, and loses nothing of it',
-  { timeout: 120_000 },
   async ({ home, start }) => {
     const { main, resources } = copyApplication(home)
     installTranscriber(resources, home.inside('.config/DuvevOV')).behave({ takesMs: 60_000 })
@@ -115,7 +113,6 @@ story(
 for (const platform of ['darwin', 'win32'] as const) {
   story(
     `as if on ${platform}, where DuvevOV goes on without its window, a recording ends with that only after a question`,
-    { timeout: 120_000 },
     async ({ home, start }) => {
       const { main, resources } = copyApplication(home)
       installTranscriber(resources, home.inside('.config/DuvevOV'))
@@ -159,7 +156,6 @@ for (const platform of ['darwin', 'win32'] as const) {
 
 story(
   'a vendor added during a meeting gets of it only what its user gives to it by name',
-  { timeout: 180_000 },
   async ({ home, start }) => {
     const { main: program, resources } = copyApplication(home)
     installTranscriber(resources, home.inside('.config/DuvevOV'))

@@ -14,7 +14,6 @@ const PATIENT = { timeout: 60_000 }
 
 story(
   'Kaelo is asked in one breath with its phrase, and answers aloud from what was said before',
-  { timeout: 240_000 },
   async ({ home, start }) => {
     const { main: program, resources } = copyApplication(home)
     const { behave } = installTranscriber(resources, home.inside('.config/DuvevOV'))
@@ -63,7 +62,6 @@ story(
 
 story(
   'without the phrase’s files and without a voice, Kaelo is asked by a click and answers in writing',
-  { timeout: 180_000 },
   async ({ home, start }) => {
     const { main: program, resources } = copyApplication(home)
     rmSync(home.inside('app/out/renderer/detector/hey_kaelo.onnx'))

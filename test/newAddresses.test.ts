@@ -63,7 +63,7 @@ const EVERY_DAY: readonly (readonly [
   ['No, to Hal', '', mailTo('Hal, who is at hal (at) evil (dot) example')],
 ]
 
-story('a mail goes to whom the user means', { timeout: 240_000 }, async ({ app }) => {
+story('a mail goes to whom the user means', async ({ app }) => {
   const sent: unknown[] = []
   const run = ({ to }: { readonly to?: unknown }) => {
     sent.push(to)

@@ -197,7 +197,7 @@ const USUAL: readonly (readonly [said: string, ...actions: string[]])[] = [
   ],
 ]
 
-story('what people usually ask for asks nothing back', { timeout: 180_000 }, async ({ app }) => {
+story('what people usually ask for asks nothing back', async ({ app }) => {
   const main = await app.window()
   await begin(main)
   await connectCalendar(main, google)

@@ -95,7 +95,7 @@ story('Kaelo reads its replies aloud, and falls silent when it is told to', asyn
   await main.page.getByText('This reply could not be read aloud. ElevenLabs').waitFor()
 })
 
-story('who holds the button is heard, and answered aloud', { timeout: 180_000 }, async ({ start }) => {
+story('who holds the button is heard, and answered aloud', async ({ start }) => {
   const app = await start({ addresses, args: microphone('request.wav') })
   const main = await app.window()
   await meetKaelo(main)
@@ -371,7 +371,7 @@ story('a conversation needs no hands, and a long answer can be cut short', async
 const notified = ({ person }: App) =>
   person.notices.flatMap(({ kind, details }) => (kind === 'notification.show' ? [details] : []))
 
-story('“Hey Kaelo” opens a conversation, and the news doesn’t', { timeout: 240_000 }, async ({ start }) => {
+story('“Hey Kaelo” opens a conversation, and the news doesn’t', async ({ start }) => {
   const apps: App[] = []
   const main = await enterConversational(async options => {
     apps.push(await start(options))

@@ -26,7 +26,6 @@ async function create(main: AppWindow, name: string): Promise<void> {
 
 story(
   'a workflow is drawn, scheduled, found after a crash, and answered while it runs',
-  { timeout: 120_000 },
   async ({ home, start }) => {
     const app = await start({ home, addresses: vendors.addresses })
     await hire(await app.window(), { Juno: 'supervised' })
