@@ -287,7 +287,8 @@ test('while a server wants a sign-in, no other of the account is watched in its 
 
 test('an hour without network before a weekend and a moment after it say nothing of a server', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  const look = () => noteOutcomeOfLook(['w'], 'It gives no answer.', false)
+  const WHY = 'It gives no answer.'
+  const look = () => noteOutcomeOfLook(['w'], WHY, false)
   const hour = () => {
     for (let looks = 0; looks < 31; looks++) {
       look()
@@ -304,8 +305,15 @@ test('an hour without network before a weekend and a moment after it say nothing
   const onMonday = whyBlind('w')
   hour()
   const later = whyBlind('w')
+  // What has lasted for days isn’t over when the application is opened for a moment, twice.
+  for (let moment = 0; moment < 2; moment++) {
+    weekend()
+    look()
+  }
+  hour()
+  const afterMoments = whyBlind('w')
   vi.useRealTimers()
-  expect([afterOne, onMonday, later]).toEqual([undefined, undefined, 'It gives no answer.'])
+  expect([afterOne, onMonday, later, afterMoments]).toEqual([undefined, undefined, WHY, WHY])
 })
 
 test('a server that never answers is asked once, and holds up no other account', async () => {

@@ -96,8 +96,8 @@ export function noteOutcomeOfLook(workflowIds: readonly string[], why?: string, 
     const name = isAnswered ? id : unanswered(id)
     const { looks = 0, ...last } = before[name] ?? { since: until, until }
     const isBreak = lasts({ since: last.until, until }, 2 * HOUR_MS)
-    // A look or two before a long break were a moment without network.
-    const since = isBreak && looks <= 2 ? until : last.since
+    // What had begun only minutes before a long break was a moment without network.
+    const since = isBreak && !lasts(last, HOUR_MS / 6) ? until : last.since
     if (why) now[name] = { since, until, why, looks: isBreak ? 1 : looks + 1 }
     else delete now[id]
     if (isAnswered) delete now[unanswered(id)]
