@@ -31,7 +31,7 @@ export async function testConnection(id: string): Promise<{ message: string }> {
   try {
     const message = await ask(credential)
     if (message === null) return { message: "Credentials stored. They can't be tested from here." }
-    markCredentialsStored(id, true)
+    if (address() === asked) markCredentialsStored(id, true)
     return { message }
   } catch (error) {
     if (isOutOfService(error) || address() !== asked) throw error

@@ -21,9 +21,12 @@ type Request<T> = (url: URL, auth: McpAuth) => Promise<T>
  * renew it, the server is marked as unverified.
  */
 export async function asUser<T>(server: ServerOfConnection, request: Request<T>): Promise<T> {
+  const { host } = serverUrl(server)
   try {
     return await withToken(server, request)
   } catch (error) {
+    // What an address says late holds for no other one that the user has entered meanwhile.
+    if (URL.parse(resolveMcpEndpointUrl(server) ?? '')?.host !== host) throw error
     const isNamed = getPlatformCredential(server.credentialId)?.platformId !== server.productId
     if (isKeyRefused(server, error)) {
       // The server itself counts as verified: with a new key, errands there go on. The account's own can still take this one.

@@ -647,11 +647,13 @@ test('another address takes the place of any that was there', async () => {
 })
 
 test.each([
-  ['verified', verify],
-  ['tested', (id: string) => request('platform:test', id)],
+  ['verified', verify, 410],
+  ['verified', verify, 401],
+  ['tested', (id: string) => request('platform:test', id), 410],
+  ['tested', (id: string) => request('platform:test', id), 401],
 ])(
   'a late failure of an address that was %s leaves the one alone that has taken its place',
-  async (_how, ask) => {
+  async (_how, ask, status) => {
     const [last, now] = [await start(), await start()]
     now.now.admits = 'anybody'
     const id = await add(last.address)
@@ -661,7 +663,7 @@ test.each([
     await expect.poll(() => last.now.answers).toHaveBeenCalled()
     await request('platform:setCredentials', id, { authType: 'mcp', mcpServerUrl: now.address })
     await verify(id)
-    resolve(new Response('Gone', { status: 410 }))
+    resolve(new Response('Gone', { status }))
     expect(await late).toHaveProperty('error')
     expect(getPlatformCredential(id)).toMatchObject({ mcpVerified: true, isValid: true })
   },

@@ -86,6 +86,9 @@ export async function signInToServer(server: ServerOfConnection, client?: OAuthC
     if (!(error instanceof ManualRegistrationRequiredError)) noteAnswer(server, url, null)
     throw error
   })
+  if (serverUrl(server).host !== url.host) {
+    throw new ExplainedError('The server’s address was changed during the sign-in. Sign in to the new one.')
+  }
   mergePlatformCredentialData(credentialId, { ...tokens, neededScopes: undefined })
   markCredentialsStored(credentialId)
   const tools = await verify(server).catch(error => verifyByAddress(server, error))

@@ -102,7 +102,7 @@ export function useConnections() {
     noteAnswer,
     noteOf: (id: string): Noted => notes[id] ?? {},
     /** Forgets what is known about a connection, since it has new credentials. */
-    forget: (id: string) => setNotes(last => ({ ...last, [id]: {} })),
+    forget: (id: string) => setNotes(last => ({ ...last, [id]: { asked: Symbol() } })),
   }
 }
 
