@@ -2916,10 +2916,11 @@ test('a named server that wakes up slowly is there for the step that needs it, a
   const find = () => task('custom_mcp', 'Find Ann', { platformCredentialId: credentialId })
   choosing(['nothing_fits', { reason: 'I can’t look up customers.' }])
   expect((await find()).result).toMatch(/“customers” gave no answer/)
-  await sleep(400)
+  choosing(['find_customer'], ['answer_user'])
+  await step('custom_mcp', 'Find Ann', '', { credentialId })
   choosing(['find_customer'], ['answer_user'])
   expect(await find()).toMatchObject({ success: true })
-  expect(named.ran).toHaveLength(2)
+  expect(named.ran).toHaveLength(3)
   limits.mockRestore()
 })
 

@@ -195,8 +195,12 @@ const BESIDES_STEP_MS = 30_000
 const REST_MS = 60_000
 const failedAt = new Map<string, number>()
 
-const isSilent = ({ credentialId }: Job, server: string, ms = REST_MS): boolean =>
-  Date.now() - (failedAt.get(`${credentialId} ${server}`) ?? 0) < ms
+/** A task gives up too early to tell a step anything. */
+const placeOf = ({ credentialId, isStep = false }: Job, server: string) =>
+  `${credentialId} ${server} ${isStep}`
+
+const isSilent = (job: Job, server: string, ms = REST_MS): boolean =>
+  Date.now() - (failedAt.get(placeOf(job, server)) ?? 0) < ms
 
 /** The tools of the service's own server, then those of the named ones. Of two with the same name, the first counts. */
 async function listToolsOnServers(job: JobSoFar, signal: AbortSignal): Promise<OfferOnServer[]> {
@@ -251,7 +255,7 @@ async function listBesides(server: string, job: Job, signal: AbortSignal): Promi
     return await unlessAborted(listing, AbortSignal.any([signal, limit]))
   } catch (error) {
     signal.throwIfAborted()
-    const place = `${job.credentialId} ${server}`
+    const place = placeOf(job, server)
     failedAt.set(place, Date.now())
     // One that answers late is there for the next action.
     listing.then(
