@@ -197,6 +197,17 @@ test('half an answer is there to read while its vendor is waited for, and gives 
   expect(getTask(id)).toMatchObject({ status: 'done', result: 'Whole.', error: null })
 })
 
+test('half an answer stays where its provider is switched off meanwhile, and no other is there', async () => {
+  vendor.next({ text: 'Half of', ending: 'break' }, { status: 503 })
+  const id = newTask()
+  const done = dispatch(id, agent.id, '')
+  await expect.poll(() => getTask(id)?.waitsFor).toMatch(/^OpenAI /)
+  await request('provider:update', provider?.id ?? '', { enabled: false })
+  expect(await done).toMatchObject({ success: false })
+  expect(getTask(id)).toMatchObject({ status: 'error', result: 'Half of' })
+  await request('provider:update', provider?.id ?? '', { enabled: true })
+})
+
 test('an answer that had to be waited for counts for its agent, too', async () => {
   const counted = () => Number(getAgent(agent.id)?.meta.totalTokensUsed ?? 0)
   const before = counted()

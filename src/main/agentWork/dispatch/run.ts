@@ -89,6 +89,7 @@ async function run(
             `${next.adapter.name} does this task: that costs money, and the text leaves your computer.`,
         )
       }
+      if (result) notes.onNewAnswer()
       answering = next
       recordProvider(answering)
     }

@@ -242,6 +242,7 @@ async function* askWithFallback<T>(
   signal?.throwIfAborted()
   const primary = chooseProvider(capability, options)
   if (last.asked && checkMaterialChange) await requireConsentToSwitch(last.asked, primary.config, options)
+  if (last.asked) drop?.()
   let other: ProviderResolution | null | undefined
   // The user is asked before it leaves this computer.
   const staysLocal = options.staysLocal && !checkMaterialChange

@@ -129,6 +129,11 @@ test('a local server that isn’t running fails at once', async () => {
   expect(performance.now() - began).toBeLessThan(MINUTE / 2)
 })
 
+test('half an answer doesn’t stand for one that is empty', async () => {
+  openai.next({ text: 'Half of', ending: 'break' }, '')
+  expect(await task('a')).toBe('')
+})
+
 test('half an answer that a person has read is the last', async () => {
   openai.next({ text: 'Half of', ending: 'break' })
   expect(forUser(await ask('Hello').catch(error => error), '')).toMatch(/broke off/)

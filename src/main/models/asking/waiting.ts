@@ -197,7 +197,6 @@ export async function* untilTaken<T>(
         if (!patience || hasOther()) throw refusal
         patience.tell(whyWaiting(provider, refusal))
         await turn(line, refusal, { ...patience, providerId, work }, signal)
-        if (providerId && hasHalf && isProviderGone(providerId, work)) onNewAnswer?.()
         if (providerId) requireThere(provider, providerId, work)
       }
       const sentAt = send(line)
@@ -210,6 +209,7 @@ export async function* untilTaken<T>(
           hasBegun = true
           yield piece
         }
+        if (hasHalf) onNewAnswer?.()
         return
       } catch (error) {
         if ((hasBegun && !onNewAnswer) || signal?.aborted || !passes(error)) throw error

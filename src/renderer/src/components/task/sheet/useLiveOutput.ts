@@ -22,5 +22,8 @@ export function useLiveOutput({ id, status, result }: Task): Output {
 
   useLayoutEffect(() => readLiveText(id, (text, done) => setStream({ text, open: !done })), [id])
 
-  return { liveText: stream.text || (running ? '' : result), isStreaming: stream.open }
+  const stored = running ? '' : result
+  // The stream can hold the beginning of an answer that has given way to another one.
+  const ended = stream.open ? null : stored
+  return { liveText: ended || stream.text || stored, isStreaming: stream.open }
 }
