@@ -61,13 +61,11 @@ const quiet = [
 const opensWindows = '--disable-popup-blocking'
 
 /**
- * Every window first opens in this size, since some desktops keep one that is higher than the screen at that height. On
- * Wayland, no program can place its windows or bring back a minimised one, so X11 is used wherever it is there.
+ * On Wayland, no program can place its windows or bring back a minimised one, so X11 is used wherever it is there. Every
+ * window first opens in this size then, since some desktops keep one that is higher than the screen at that height.
  */
-const onDisplay = [
-  '--window-size=560,400',
-  ...(platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
-]
+const onDisplay =
+  platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11', '--window-size=560,400'] : []
 
 /** Features of a browser that aren't needed. The first two would start two more processes with every window. */
 const unused = [
