@@ -10,14 +10,15 @@ import {
 } from '../../../../../../contract/lines.ts'
 import { fold } from '../../../../../../contract/words.ts'
 
-const inOrder = (fromStepId: string, toStepId: string) =>
-  lineInOrder(fromStepId, toStepId, crypto.randomUUID())
-
-/** What a decision's panel has offered, its user has saved. */
-const isDrawn = (line: StepEdge) => !line.inOrder || line.branchLabel !== null
-
 const isSameAnswer = (one: StepEdge, other: StepEdge) =>
   one.fromStepId === other.fromStepId && fold(one.branchLabel ?? '') === fold(other.branchLabel ?? '')
+
+/** What the user has drawn, or saved in a decision's panel, and the trigger's only line. A second one for an answer was added here. */
+const drawnIn = (lines: Lines) =>
+  lines.filter(line => {
+    const isOnly = lines.filter(each => isSameAnswer(each, line)).length === 1
+    return !line.inOrder || (isOnly && (line.branchLabel || isFromTrigger(line)))
+  })
 
 const leadingTo = (lines: Lines, id: string | null) => lines.filter(({ toStepId }) => toStepId === id)
 
@@ -43,25 +44,28 @@ export function withLine(lines: Lines, line: StepEdge): Lines {
         ? withoutLines(lines, leadingTo(lines, toStepId))
         : movedUp(lines, fromStepId, toStepId)
   const all = settled([...others, line])
-  // Nobody draws the trigger's line to the only step with which a workflow begins.
-  const isAlone = all.filter(isFromTrigger).length === 1
-  const drawn = all.filter(each => isDrawn(each) || (isAlone && isFromTrigger(each)))
-  return all.every(({ toStepId }) => !toStepId || leadingTo(drawn, toStepId).length > 0) ? drawn : all
+  const drawn = drawnIn(all)
+  const led = reachedBy(drawn)
+  return all.every(({ toStepId }) => !toStepId || led.has(toStepId)) ? drawn : all
 }
 
-/** The lines once a step stands in front of an earlier one, with what was drawn before it. What followed them closes up. */
+/** The lines once a step that follows another, or isn't connected yet, stands in front of that, with what was drawn before it. */
 function movedUp(lines: Lines, id: string, earlier: string): Lines {
-  const drawn = lines.filter(isDrawn)
-  const behind = below(lines, [earlier])
-  const moved = [...behind].filter(each => isBefore(drawn, each, id))
-  const entering = leadingTo(lines, earlier).filter(line => !line.branchLabel && !behind.has(line.fromStepId))
-  if (moved.length === 0 || moved.includes(earlier) || entering.length === 0) return lines
+  const [drawn, reached, behind] = [drawnIn(lines), reachedBy(lines), below(lines, [earlier])]
+  const entering = leadingTo(lines, earlier).filter(
+    ({ fromStepId }) => reached.has(fromStepId) && !behind.has(fromStepId),
+  )
+  const upwards = drawn.map(line => ({ fromStepId: line.toStepId ?? '', toStepId: line.fromStepId }))
+  const moved = [...below(upwards, [id])].filter(each => behind.has(each) || !reached.has(each))
+  if (!moved.includes(id) || moved.includes(earlier) || entering.length === 0) return lines
   const first = moved.filter(each => leadingTo(drawn, each).length === 0)
-  const order = lines.filter(
-    line => !entering.includes(line) && (!isDrawn(line) || moved.includes(line.fromStepId)),
+  const order = lines.filter(line =>
+    drawn.includes(line) ? moved.includes(line.fromStepId) : !entering.includes(line),
   )
   return [
-    ...entering.flatMap(({ fromStepId }) => first.map(each => inOrder(fromStepId, each))),
+    ...entering.flatMap(line =>
+      first.map(toStepId => ({ ...line, id: crypto.randomUUID(), toStepId, inOrder: true })),
+    ),
     ...moved.reduce(withoutStep, order),
     ...drawn,
   ]
@@ -77,12 +81,10 @@ function settled(lines: Lines): Lines {
 function isWrong(line: StepEdge, lines: Lines): boolean {
   const { fromStepId: from, toStepId: to } = line
   const isLed = to !== null && reachedBy(lines.filter(each => each !== line)).has(to)
-  if (isFromTrigger(line)) return isLed
+  if (isFromTrigger(line) || !line.inOrder || line.branchLabel) return isFromTrigger(line) && isLed
   const isAnswered = lines.some(each => each.branchLabel && each.fromStepId === from)
-  const isCircle = isLed && isBefore(lines, to, from)
-  // What follows one answer would also follow another.
-  const isMixed = isLed && alternativeJoins(lines).has(to)
-  return !isDrawn(line) && (isAnswered || isCircle || isMixed)
+  // It closes a circle, or by it, what follows one answer would also follow another.
+  return isAnswered || (isLed && (isBefore(lines, to, from) || alternativeJoins(lines).has(to)))
 }
 
 /**
@@ -133,7 +135,7 @@ export function withStep(lines: Lines, workflowId: string, id: string): Lines {
   const isEnd = (from: string) => !all.some(({ fromStepId, toStepId }) => fromStepId === from && toStepId)
   const [end, ...more] = [...reached].filter(isEnd)
   const hasOthers = all.some(line => line.branchLabel && !line.toStepId && reached.has(line.fromStepId))
-  return !end || more.length > 0 || hasOthers ? lines : [...lines, inOrder(end, id)]
+  return !end || more.length > 0 || hasOthers ? lines : [...lines, lineInOrder(end, id, crypto.randomUUID())]
 }
 
 /** Each line once, none from a step to itself, and no answer that ends the run where it also leads on. */
