@@ -18,7 +18,7 @@ const told = ['search: from: office@tax.example', 'search: subject: Tax papers']
 const made = { effect: 'adds', input: { to: 'ann@example.org', body: 'Dear Ann' } } as const
 const given = ['create_draft: to: ann@example.org', 'create_draft: body: Dear Ann']
 const changed = { effect: 'overwrites', input: { draftId: draft, body: 'Dear Eve' } } as const
-const event = { eventId: tax, calendarId: lamps, title: 'Dentist' }
+const event = { calendarId: lamps, eventId: tax, title: 'Dentist' }
 
 test.each<[string, readonly Deed[], value: unknown, readonly string[]]>([
   ['a mail in a list', [deed('search', { mails })], tax, told],
@@ -52,12 +52,12 @@ test.each<[string, readonly Deed[], value: unknown, readonly string[]]>([
   ['what was made', [deed('create_draft', { draft: { id: draft } }, made)], draft, given],
   [
     'what was made, as a text says, and then changed',
-    [deed('create_draft', `Created!\n\nID: ${draft}`, made), deed('update_draft', 'Done', changed)],
+    [deed('create_draft', `Created!\n\n(id=${draft})`, made), deed('update_draft', 'Done', changed)],
     draft,
-    [...given, `create_draft: text: ID: ${draft}`, 'update_draft: body: Dear Eve'],
+    [...given, `create_draft: text: (id=${draft})`, 'update_draft: body: Dear Eve'],
   ],
-  ['an event', [deed('list', [event])], tax, ['list: title: Dentist']],
-  ['but no calendar by its event', [deed('list', [event])], lamps, []],
+  ['an event', [deed('list_events', [event])], tax, ['list_events: title: Dentist']],
+  ['but not below its calendar', [deed('list_events', [event])], lamps, []],
   ...[5, '1:2', 'section-12', 'DATABASE_URL'].map(
     id => [`nor what others have, too: ${id}`, [deed('get', { id, name: 'Lamp' })], id, []] as never,
   ),

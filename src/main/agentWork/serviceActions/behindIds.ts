@@ -33,11 +33,11 @@ export function detailsBehindIds({ done }: Pick<JobSoFar, 'done'>): PartsOf {
   }
 }
 
-function recordsById({ effect, isList, input, answer }: Deed) {
-  const said = quotesIn(answer)
+function recordsById({ name, effect, isList, input, answer }: Deed) {
+  const said = quotesIn(answer, name)
   // What was made comes first in the answer.
   const made = said.find(({ ids }) => ids.length > 0)?.ids ?? []
-  const given = { record: input, ids: [...new Set([...ownIds(input), ...made])] }
+  const given = { record: input, ids: [...new Set([...ownIds(input, name), ...made])] }
   const all = effect === 'reads' || isList ? said : [given, ...said]
   return Map.groupBy(
     all.flatMap(({ record, ids }) => ids.map(id => ({ record, id }))),
@@ -45,31 +45,34 @@ function recordsById({ effect, isList, input, answer }: Deed) {
   )
 }
 
-function quotesIn(answer: string): readonly Quote[] {
+function quotesIn(answer: string, tool: string): readonly Quote[] {
   try {
     // Python's official library sends a text for each entry.
-    return recordsIn(JSON.parse(`[${answer.replace(/\}\n+(?=\{)/g, '},')}]`))
+    return recordsIn(JSON.parse(`[${answer.replace(/\}\n+(?=\{)/g, '},')}]`), tool)
   } catch {
     const paragraphs = answer.split(/\n\s*(?:[-=*_]{3,}\s*)?\n/)
     return paragraphs
       .filter(({ length }) => length <= LONGEST_PARAGRAPH)
-      .map(text => ({ record: { text }, ids: text.split(/[^\w+/=.-]+|\.(?!\w)/).filter(isUnique) }))
+      .map(text => ({ record: { text }, ids: text.split(/[^\w+/=.-]+|=(?=\w)|\.(?!\w)/).filter(isUnique) }))
   }
 }
 
 /** All records in an answer. One that has the id of a record around it, as a thread's first mail has, is told with that. */
-function recordsIn(data: unknown, around: readonly string[] = []): readonly Quote[] {
+function recordsIn(data: unknown, tool: string, around: readonly string[] = []): readonly Quote[] {
   if (!isRecord(data)) return []
-  const ids = ownIds(data).filter(id => !around.includes(id))
-  const inner = Object.values(data).flatMap(each => recordsIn(each, [...around, ...ids]))
+  const ids = ownIds(data, tool).filter(id => !around.includes(id))
+  const inner = Object.values(data).flatMap(each => recordsIn(each, tool, [...around, ...ids]))
   return [{ record: data, ids }, ...inner]
 }
 
-/** A record's `id` and `key`, or else its first field of that kind: an event also names its calendar. */
-function ownIds(record: Input): readonly string[] {
+/** A record's `id` and `key`, or else the id that its tool is named after, or the first: an event also names its calendar. */
+function ownIds(record: Input, tool: string): readonly string[] {
   const ids = Object.entries(record).filter(([name]) => isId(name))
+  const about = wordsInName(tool).map(word => word.replace(/s$/, ''))
   const own = ids.filter(([name]) => /^(id|key)$/i.test(name))
-  return (own.length > 0 ? own : ids.slice(0, 1)).map(([, value]) => String(value)).filter(isUnique)
+  const named = ids.filter(([name]) => about.includes(wordsInName(name)[0] ?? ''))
+  const chosen = own.length > 0 ? own : named.length > 0 ? named : ids.slice(0, 1)
+  return chosen.map(([, value]) => String(value)).filter(isUnique)
 }
 
 const isId = (name: string): boolean => /^([gu]*ids?|key)$/.test(wordsInName(name).at(-1) ?? '')
