@@ -36,14 +36,12 @@ await orExplain(async () => {
 /** Whether the application runs: it then holds its database. What else is wrong with that, it says itself. */
 function isOpen(path: string): boolean {
   if (!existsSync(path)) return false
-  const database = new DatabaseSync(path)
   try {
+    using database = new DatabaseSync(path)
     database.exec('PRAGMA locking_mode = EXCLUSIVE; SELECT 1 FROM sqlite_schema')
     return false
   } catch (error) {
     return (error as { errcode?: number }).errcode === 5
-  } finally {
-    database.close()
   }
 }
 

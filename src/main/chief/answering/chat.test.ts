@@ -1220,17 +1220,20 @@ test('an answer that comes to a full disk is still given, and takes its place on
   expect(await contents('deleted')).toEqual([])
 })
 
-test('what can’t begin while the chief still tells of it stands below its answer', async () => {
+test('what can’t begin while the chief still tells of it stands below its answer, and isn’t what the user answers', async () => {
   const { content, event } = eventMessage({ type: 'unbegun', what: 'Write a letter', reason: 'No agent.' })
   ollama.next(() => {
     insertChiefMessage(SESSION, 'assistant', content, { event })
-    return 'Your letter is being written.'
+    return 'Your letter is being written. Shall I also create a project “Harbour” for it?'
   })
   await say('Write a letter')
   expect((await contents()).slice(1)).toEqual([
-    'assistant: Your letter is being written.',
+    'assistant: Your letter is being written. Shall I also create a project “Harbour” for it?',
     `assistant: ${content}`,
   ])
+  ollama.next(action('project.create', { name: 'Harbour' }), 'Done.')
+  await say('Yes, please')
+  expect(ollama.judged.at(-1)?.body.messages.at(-1).content).toContain('ended with: “Shall I also create')
 })
 
 test('a message that was left without an answer is stored once, however often it is sent', async () => {

@@ -39,9 +39,10 @@ async function findRoot(): Promise<string> {
   const former = isElsewhere && (await window.tavik.workspaceFs.formerFolder())
   if (!former) return activeRoot
   for (const place of begunIn(former)) {
-    const next = place.slice(0, -former.length) + activeRoot
-    localStorage.setItem(next, localStorage.getItem(next) ?? localStorage.getItem(place) ?? '')
+    const begun = localStorage.getItem(place) ?? ''
+    // There may be no room for it twice.
     localStorage.removeItem(place)
+    localStorage.setItem(place.slice(0, -former.length) + activeRoot, begun)
   }
   return activeRoot
 }

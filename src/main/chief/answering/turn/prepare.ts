@@ -155,7 +155,7 @@ export function prepareTurn(
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),
     asked: askedIn(history),
-    answered: answeredIn(history.at(-1)),
+    answered: answeredIn(history.findLast(({ event }) => event?.type !== 'unbegun')),
   }
 }
 

@@ -91,3 +91,13 @@ test('a question waits until its user has paused in their writing', async () => 
   await act(async () => vi.advanceTimersByTimeAsync(200))
   expect(isAsked()).toBe(true)
 })
+
+test('what joins an open question isn’t agreed to unseen, though its user types on', async () => {
+  await render(<ProviderConsent held={false} />)
+  await ask('Ollama', 'OpenAI')
+  await act(async () => vi.advanceTimersByTimeAsync(3000))
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
+  await ask('Ollama', 'Anthropic', 'acting')
+  await act(async () => getControl('consent.approve')?.invoke())
+  expect(consentResponse).not.toHaveBeenCalled()
+})

@@ -20,8 +20,8 @@ export function ProviderConsent({ held }: { held: boolean }) {
   useEffect(
     () =>
       window.tavik.providers.onConsentRequired(async question => {
-        // The dialog takes the keys.
-        await whileTyping()
+        // The dialog takes the keys. One that is open has to show at once what its answer counts for.
+        if (!shown.current.text) await whileTyping()
         setQuestions(before => [...before, question])
         // After this time, the main process takes the silence for a no.
         const expire = () => setQuestions(before => before.filter(each => each !== question))

@@ -91,6 +91,7 @@ export function EditProvider({ provider, wantsKey, onClose, onStored }: EditProv
           label={`New API key of ${name}`}
           placeholder={wantsKey ? 'API key' : 'New API key'}
           type="password"
+          aria-invalid={store.error?.includes('refused the key')}
           ref={wantsKey ? focus : undefined}
           value={key}
           onChange={event => setKey(event.target.value)}

@@ -12,7 +12,7 @@ import {
 import { noteText } from '../../../../lib/begun.ts'
 import { keepLongPasteOut, tooLongFor } from '../../../../lib/longText.ts'
 import { projectNow } from '../../../../lib/player/runFlow.ts'
-import { useBegun } from '../../../../lib/useBegun.ts'
+import { resumeBegun } from '../../../../lib/useBegun.ts'
 import { wandShown } from '../../../../lib/wand.ts'
 import { shortTitle } from '../../../../lib/wording.ts'
 import { useRecords } from '../../../records/useRecords.ts'
@@ -49,8 +49,7 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
   const records = useRecords()
   const field = useRef<HTMLTextAreaElement>(null)
   const order = useOrder()
-  useBegun(begunRequest)
-  useBegun(begunChoices)
+  useEffect(() => void resumeBegun(begunRequest).then(() => resumeBegun(begunChoices)), [])
   const change = (part: Partial<Order>) =>
     bar.set((isDriven() ? changedByChief : changedByUser)(bar.get(), part))
 

@@ -40,11 +40,12 @@ export const begunRequest = {
 export const begunChoices = {
   name: 'begun:choices',
   now() {
-    const { text, ...choices } = bar.get().own
-    const isChosen = JSON.stringify({ ...NO_ORDER, ...choices }) !== JSON.stringify(NO_ORDER)
-    return text && isChosen ? choices : null
+    const { own } = bar.get()
+    const isChosen = JSON.stringify({ ...own, text: '' }) !== JSON.stringify(NO_ORDER)
+    return own.text && isChosen ? own : null
   },
-  resume: (choices: Omit<Order, 'text'>) => bar.set({ ...bar.get(), own: { ...bar.get().own, ...choices } }),
+  /** An older version may have put another request in its place. */
+  resume: (own: Order) => own.text === bar.get().own.text && bar.set({ ...bar.get(), own }),
   follow: bar.follow,
 }
 

@@ -22,14 +22,13 @@ const NOTHING: Kept = { words: EMPTY, earlier: [] }
 const MOST_EARLIER = 10
 
 /** The texts by workflow, or under "new". They are kept while something else is shown, and after a restart. */
-const kept = createValue<Readonly<Record<string, Kept>>>(
-  JSON.parse(localStorage.getItem(FORMER_PLACE) ?? '{}'),
-)
+const kept = createValue<Readonly<Record<string, Kept>>>({})
 const begunWords = {
   name: 'workflow-descriptions',
   now: () => (Object.keys(kept.get()).length > 0 ? kept.get() : null),
   resume: kept.set,
   follow(tell: () => void) {
+    kept.set({ ...JSON.parse(localStorage.getItem(FORMER_PLACE) ?? '{}'), ...kept.get() })
     localStorage.removeItem(FORMER_PLACE)
     kept.follow(tell)
   },
