@@ -26,15 +26,17 @@ export async function testConnection(id: string): Promise<{ message: string }> {
   if (!hasPlatformCredentialData(id)) {
     throw new ExplainedError('No credentials stored. Configure credentials first.')
   }
-  const address = () => resolveMcpEndpointUrl({ credentialId: id, productId: credential.platformId })
-  const asked = address()
+  // Not all of the address, since a new token can be a part of it.
+  const server = { credentialId: id, productId: credential.platformId }
+  const host = () => URL.parse(resolveMcpEndpointUrl(server) ?? '')?.host
+  const asked = host()
   try {
     const message = await ask(credential)
     if (message === null) return { message: "Credentials stored. They can't be tested from here." }
-    if (address() === asked) markCredentialsStored(id, true)
+    if (host() === asked) markCredentialsStored(id, true)
     return { message }
   } catch (error) {
-    if (isOutOfService(error) || address() !== asked) throw error
+    if (isOutOfService(error) || host() !== asked) throw error
     // Gmail can be off in the user's project (403), or the account has none (400). That says nothing of the sign-in, with
     // which other products can be used.
     const isGmailOff = isSuite(credential.platformId) && [400, 403].includes(Object(error).cause?.status)

@@ -316,6 +316,15 @@ test('an hour without network before a weekend and a moment after it say nothing
   expect([afterOne, onMonday, later, afterMoments]).toEqual([undefined, undefined, WHY, WHY])
 })
 
+test('what a service refuses is told, though the application is only open for moments', () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  noteOutcomeOfLook(['w'], 'It refuses.')
+  vi.setSystemTime(Date.now() + 12 * 3_600_000)
+  noteOutcomeOfLook(['w'], 'It refuses.')
+  vi.useRealTimers()
+  expect(whyBlind('w')).toBe('It refuses.')
+})
+
 test('a server that never answers is asked once, and holds up no other account', async () => {
   let answer = () => {}
   let hangs = false

@@ -97,7 +97,7 @@ export function noteOutcomeOfLook(workflowIds: readonly string[], why?: string, 
     const { looks = 0, ...last } = before[name] ?? { since: until, until }
     const isBreak = lasts({ since: last.until, until }, 2 * HOUR_MS)
     // What had begun only minutes before a long break was a moment without network.
-    const since = isBreak && !lasts(last, HOUR_MS / 6) ? until : last.since
+    const since = isBreak && !isAnswered && !lasts(last, HOUR_MS / 6) ? until : last.since
     if (why) now[name] = { since, until, why, looks: isBreak ? 1 : looks + 1 }
     else delete now[id]
     if (isAnswered) delete now[unanswered(id)]

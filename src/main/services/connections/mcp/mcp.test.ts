@@ -332,6 +332,11 @@ test('a server that wants the token in its address gets it there, and each new o
   expect(await call(id)).toMatchObject(WORKS)
   const { accessToken = 'none', mcpServerUrl } = getPlatformCredentialData(id) ?? {}
   expect(mcpServerUrl).toBe(server.addressWith(accessToken))
+  // Where a key was entered first, only the test says that all is well again.
+  db.run("UPDATE platform_credentials SET auth_type = 'api_key', is_valid = 0 WHERE id = ?", [id])
+  server.signIn.expire()
+  expect(await request('platform:test', id)).toMatchObject({ success: true })
+  expect(getPlatformCredential(id)?.isValid).toBe(true)
 })
 
 test('a tool that needs more rights has the user consent to them beside the old ones', async () => {
