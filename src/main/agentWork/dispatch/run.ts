@@ -179,7 +179,7 @@ function ask(work: Work, { onNewAnswer, ...notes }: Notes, signal: AbortSignal) 
     (adapter.vendor === 'anthropic' && tools?.some(({ name }) => name === WEB_SEARCH.name))
   const request = { ...requestForTask(agent, taskId, text, text, canSearch), model, tools, ...notes }
   const shorten = shortener(agent, taskId, text, canSearch)
-  const asking = { patience: patienceHere(true), providerId: adapter.id, work, signal, onNewAnswer }
+  const asking = { patience: patienceHere(true), providerId: adapter.id, work, signal, drop: onNewAnswer }
   return untilTaken(adapter, asking, () =>
     chatWith(adapter, model, request, { shorten, signal, onNewAnswer }),
   )

@@ -196,8 +196,7 @@ const REST_MS = 60_000
 const failedAt = new Map<string, number>()
 
 /** A task gives up too early to tell a step anything. */
-const placeOf = ({ credentialId, isStep = false }: Job, server: string) =>
-  `${credentialId} ${server} ${isStep}`
+const placeOf = ({ credentialId, isStep }: Job, server: string) => `${credentialId} ${server} ${isStep}`
 
 const isSilent = (job: Job, server: string, ms = REST_MS): boolean =>
   Date.now() - (failedAt.get(placeOf(job, server)) ?? 0) < ms
@@ -258,10 +257,7 @@ async function listBesides(server: string, job: Job, signal: AbortSignal): Promi
     const place = placeOf(job, server)
     failedAt.set(place, Date.now())
     // One that answers late is there for the next action.
-    listing.then(
-      () => failedAt.delete(place),
-      () => {},
-    )
+    listing.then(() => failedAt.delete(place)).catch(() => {})
     console.warn(`[Acting] The tools of ${server} can't be listed:`, error)
     return []
   }

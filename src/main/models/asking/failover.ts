@@ -225,15 +225,7 @@ async function* askWithFallback<T>(
     last.asked = config
     requireThere(adapter, config.id, options)
     const wasRefused = failures.has(provider)
-    const asking = {
-      patience,
-      providerId: config.id,
-      work: options,
-      signal,
-      wasRefused,
-      hasOther,
-      onNewAnswer: drop,
-    }
+    const asking = { patience, providerId: config.id, work: options, signal, wasRefused, hasOther, drop }
     return untilTaken(adapter, asking, () => {
       options.onProvider?.(adapter, model)
       return askModel(adapter, model)

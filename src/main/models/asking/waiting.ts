@@ -146,7 +146,7 @@ interface Asking {
   /** Whether to ask again after this failure. */
   readonly passes?: (error: unknown) => boolean
   /** Drops half an answer, since a new one begins. Absent where somebody reads along: then half an answer is the last. */
-  readonly onNewAnswer?: (() => void) | undefined
+  readonly drop?: (() => void) | undefined
 }
 
 /** The user has removed the provider, switched it off, or keeps this work from it. */
@@ -181,7 +181,7 @@ export async function* untilTaken<T>(
     wasRefused = false,
     hasOther = () => false,
     passes = error => isPassingFailure(error, provider),
-    onNewAnswer,
+    drop,
   }: Asking,
   ask: () => AsyncGenerator<T, void, undefined>,
 ): AsyncGenerator<T, void, undefined> {
@@ -204,15 +204,15 @@ export async function* untilTaken<T>(
         for await (const piece of ask()) {
           if (!hasBegun) take(line, sentAt)
           if (!hasBegun) patience?.tell(null)
-          if (hasHalf) onNewAnswer?.()
+          if (hasHalf) drop?.()
           hasHalf = false
           hasBegun = true
           yield piece
         }
-        if (hasHalf) onNewAnswer?.()
+        if (hasHalf) drop?.()
         return
       } catch (error) {
-        if ((hasBegun && !onNewAnswer) || signal?.aborted || !passes(error)) throw error
+        if ((hasBegun && !drop) || signal?.aborted || !passes(error)) throw error
         if (patience) console.warn('[models] Not answered yet:', error)
         refuse(line, error, sentAt, refusal !== undefined)
         if (hasBegun || endedUnsaid(error)) patience?.lost.push(error)

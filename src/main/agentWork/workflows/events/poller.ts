@@ -49,10 +49,8 @@ export async function pollOnce(isAsked = false): Promise<string[]> {
   const workflows = listExternalEventWorkflows()
   endWatches()
   endMailWatches(workflows.filter(workflow => sourceOf(workflow) === 'mail'))
-  return lookFor(
-    workflows.filter(({ connectorAccountId }) => isAsked || !underWay.has(connectorAccountId ?? '')),
-    isAsked,
-  )
+  const isFree = ({ connectorAccountId }: Workflow) => !underWay.has(connectorAccountId ?? '')
+  return lookFor(isAsked ? workflows : workflows.filter(isFree), isAsked)
 }
 
 /**

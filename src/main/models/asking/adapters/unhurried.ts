@@ -23,19 +23,14 @@ export async function fetchUnhurried(...[input, init = {}]: Parameters<typeof fe
     headers: Object.fromEntries(headers),
     signal,
   }).end(content)
-  const late = setTimeout(() => {
-    request.destroy(Object.assign(new Error('No connection in time'), { code: 'ETIMEDOUT' }))
-  }, CONNECT_MS)
-  request.once('socket', socket => {
-    if (socket.connecting) socket.once('connect', () => clearTimeout(late))
-    else clearTimeout(late)
+  setTimeout(() => {
+    const isConnected = request.socket?.connecting === false
+    if (!isConnected) request.destroy(Object.assign(new Error('Nobody answers'), { code: 'ETIMEDOUT' }))
+  }, CONNECT_MS).unref()
+  const [answer]: IncomingMessage[] = await once(request, 'response').catch(cause => {
+    signal?.throwIfAborted()
+    throw new TypeError(`The request failed: ${cause.code}`, { cause })
   })
-  const [answer]: IncomingMessage[] = await once(request, 'response')
-    .catch(cause => {
-      signal?.throwIfAborted()
-      throw new TypeError(`The request failed: ${cause.code}`, { cause })
-    })
-    .finally(() => clearTimeout(late))
   const { statusCode: status, headers: given } = answer as IncomingMessage
   const stream = Readable.toWeb(answer as IncomingMessage) as unknown as ReadableStream
   return orRefused(new Response(stream, { status, headers: given as Record<string, string> }))

@@ -66,8 +66,7 @@ async function verify(server: ServerOfConnection): Promise<MCPTool[]> {
 
 /** A late answer says nothing of an address that the user has entered meanwhile. */
 function noteAnswer(server: ServerOfConnection, asked: URL, toolCount: number | null): void {
-  const today = URL.parse(resolveMcpEndpointUrl(server) ?? '')
-  if (asked.href === today?.href) noteServer(server, toolCount)
+  if (URL.parse(resolveMcpEndpointUrl(server) ?? '')?.href === asked.href) noteServer(server, toolCount)
 }
 
 /** Has the user sign in to a server. `client` is what they have entered if programs can't register themselves there. */

@@ -24,6 +24,5 @@ export function useLiveOutput({ id, status, result }: Task): Output {
 
   const stored = running ? '' : result
   // The stream can hold the beginning of an answer that has given way to another one.
-  const ended = stream.open ? null : stored
-  return { liveText: ended || stream.text || stored, isStreaming: stream.open }
+  return { liveText: (!stream.open && stored) || stream.text || stored, isStreaming: stream.open }
 }
