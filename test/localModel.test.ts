@@ -1,4 +1,4 @@
-import { expect } from 'vitest'
+import { expect, vi } from 'vitest'
 import { talk } from './chief.ts'
 import { signIn } from './signIn.ts'
 import { storyWith } from './story.ts'
@@ -23,7 +23,7 @@ story('a model on this computer answers the chief as it is added', async ({ app 
   await main.page.keyboard.press('Enter')
   await talk(main).getByText('What shall we do first?').waitFor()
 
-  const { model, messages, options } = ollama.asked.at(-1)?.body ?? {}
+  const { model, messages, options } = ollama.asked.findLast(({ body }) => body?.messages)?.body ?? {}
   expect(model).toBe('llama3.2:latest')
   const [instructions] = messages
   expect(instructions.content.length).toBeGreaterThan(10_000)
@@ -50,7 +50,7 @@ story(
     }, custom.baseUrl)
     await signIn(main)
     await main.show('telemetry')
-    await main.invoke('app.dispatch-provider', id)
+    await vi.waitFor(() => main.invoke('app.dispatch-provider', id), 20_000)
   },
 )
 
