@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import type { App } from './app.ts'
-import { action, context, meetKaelo, say, talk } from './chief.ts'
+import { action, button, context, meetKaelo, say, talk } from './chief.ts'
 import { freePort } from './process.ts'
 import { startGoogle } from './services/google.ts'
 import { startMcp, type Tool } from './services/mcp.ts'
@@ -385,10 +385,8 @@ story('a service gets a key and its own server, and an agent reads and acts ther
   await main.page.getByText('Agents work in Linear through its own MCP server').waitFor()
   await main.picture('acting-linear-card', { width: 1280, height: 800 })
   await main.picture('acting-linear-card-small', { width: 960, height: 600 })
-  const connections = await main.page.evaluate(() => window.tavik.platforms.list('ws-default'))
-  const { id = '' } = connections.at(-1) ?? {}
-  await main.type(`settings.server-address.${id}`, server.address)
-  await main.click(`settings.save-server.${id}`)
+  await button(main, 'settings.server-address').fill(server.address)
+  await button(main, 'settings.save-server').click()
   await main.page.getByText('MCP ✓ 2 tools').waitFor()
   await main.picture('acting-linear-connected', { width: 1280, height: 800 })
   await main.click('settings.close')

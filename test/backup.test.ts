@@ -163,7 +163,7 @@ story('a workspace that somebody else has made leads no key to their server', as
   const app = await start({ home, addresses })
   await (await app.window()).page.evaluate(async path => {
     const found = await window.tavik.workspaces.adopt(path)
-    if (found.ok) await window.tavik.workspaces.switch(found.entry.id)
+    if (found.ok) void window.tavik.workspaces.switch(found.entry.id)
   }, theirs)
   await app.ended
   const { page } = await (await start({ home, addresses })).window()

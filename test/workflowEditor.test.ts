@@ -319,7 +319,7 @@ story(
     const shown = () => next.locator('option:checked').textContent()
     const save = async () => {
       await main.click('workflows.btn-4')
-      await main.page.waitForTimeout(300)
+      await main.page.getByText('Saving…').waitFor({ state: 'detached' })
     }
     const drawn = () =>
       main.page.evaluate(async id => {
