@@ -173,7 +173,7 @@ story('the generator can be left in every state, and no word is lost', async ({ 
   const again = await (await start({ addresses, home })).window()
   await again.show('workflows')
   await again.click(OPENER)
-  expect(await again.read('workflows.gen-description')).toBe('Answer enquiries politely')
+  await expect.poll(() => again.read('workflows.gen-description')).toBe('Answer enquiries politely')
   await again.click('workflows.cancel-3')
   await again.click(OPENER)
   expect(await again.read('workflows.gen-description')).toBe('')
