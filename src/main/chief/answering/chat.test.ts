@@ -1236,6 +1236,18 @@ test('what can’t begin while the chief still tells of it stands below its answ
   expect(ollama.judged.at(-1)?.body.messages.at(-1).content).toContain('ended with: “Shall I also create')
 })
 
+test('what else ends while the chief writes leaves its question the one that the user answers', async () => {
+  const { content, event } = eventMessage({ type: 'declined' })
+  ollama.next(() => {
+    insertChiefMessage(SESSION, 'assistant', content, { event })
+    return 'Shall I create a project “Harbour”?'
+  })
+  await say('Where do my ships go?')
+  ollama.next(action('project.create', { name: 'Harbour' }), 'Done.')
+  await say('Yes, please')
+  expect(ollama.judged.at(-1)?.body.messages.at(-1).content).toContain('ended with: “Shall I create')
+})
+
 test('a message that was left without an answer is stored once, however often it is sent', async () => {
   insertChiefMessage(SESSION, 'user', 'Hello')
   ollama.next('Hi.', 'Hi again.')

@@ -64,7 +64,12 @@ function store(
   db.transaction(() => {
     const createdAt = touchChiefSession(sessionId)
     messages.insert({ id, sessionId, role, content, inputMode: 'text', createdAt, event, ...more })
-    if (answerTo) noteDeeds(answerTo, [])
+    if (!answerTo) return
+    noteDeeds(answerTo, [])
+    // What couldn’t begin meanwhile stands below the reply that tells of it.
+    const since = 'AND created_at > (SELECT created_at FROM chief_conversations WHERE id = ?)'
+    for (const { id, event } of messages.where({ sessionId }, since, [answerTo]))
+      if (event?.type === 'unbegun') messages.update(id, { createdAt: touchChiefSession(sessionId) })
   })
   return id
 }
@@ -75,7 +80,7 @@ export function insertWhenRoom(sessionId: string, content: string, more: More): 
   writeWhenRoom(`message ${randomUUID()} of a conversation`, () => {
     if (wasDeleted(sessionId)) return
     db.transaction(() => {
-      store(sessionId, 'assistant', content, { ...late, ...more })
+      store(sessionId, 'assistant', content, { ...more, ...late })
       for (const change of early.values()) change()
     })
     broadcastToRenderer('chief:stored', { sessionId })

@@ -13,7 +13,6 @@ import {
   insertWhenRoom,
   listChiefMessages,
   noteDeeds,
-  touchChiefSession,
 } from '../../../records/conversations/index.ts'
 import { isChiefPaused, PAUSED } from '../pause.ts'
 import { type ChiefTurnResult, chiefChatFull, howManyMessagesToRead, recordToStore } from '../turn/index.ts'
@@ -36,8 +35,6 @@ export async function answerMessage(
   const history = listChiefMessages(sessionId, howManyMessagesToRead(countChiefMessages(sessionId)))
   const sentBefore = isSentAgain(sessionId, message, history.at(-1)) && history.pop()
   const messageId = sentBefore ? sentBefore.id : insertChiefMessage(sessionId, 'user', message)
-  // What is told before the reply has ended stands below it.
-  const createdAt = touchChiefSession(sessionId)
   broadcastToRenderer('chief:userTurn', { sessionId, turnId, text: message })
 
   return workFor(sessionId, { turnId }, async turn => {
@@ -51,7 +48,7 @@ export async function answerMessage(
     const occasion = { ...turn, isUnheard, noteDeeds: note }
     const result = await chiefChatFull(agentId, sessionId, message, history, turnId, occasion)
     try {
-      if (turn.isWanted) store(sessionId, result, messageId, createdAt)
+      if (turn.isWanted) store(sessionId, result, messageId)
     } catch (error) {
       // What it tells of was done all the same.
       console.warn('[Chief] an answer is missing in its conversation:', error)
@@ -67,10 +64,10 @@ export async function answerMessage(
 const isSentAgain = (sessionId: string, message: string, last: ChiefMessage | undefined): boolean =>
   last?.role === 'user' && last.content === message && turnUnderWayIn(sessionId) === null
 
-function store(sessionId: string, result: ChiefTurnResult, answerTo: string, createdAt: string): void {
+function store(sessionId: string, result: ChiefTurnResult, answerTo: string): void {
   const { undone, workOf } = result
   const add = (content: string, event?: ChiefEvent, actions?: readonly ChiefActionRecord[]) =>
-    insertWhenRoom(sessionId, content, { actions, event, undone, workOf, answerTo, createdAt })
+    insertWhenRoom(sessionId, content, { actions, event, undone, workOf, answerTo })
   switch (result.type) {
     case 'text':
     case 'proposal':

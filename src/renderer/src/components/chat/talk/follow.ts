@@ -104,9 +104,8 @@ async function lookAfter(id: string, turnId: string): Promise<void> {
   do await sleep(LOOK_MS)
   while (await isUnderWay())
 
-  const messages = await getHistory(id).catch(() => [])
-  const answer = messages[messages.findLastIndex(({ role }) => role === 'user') + 1]
-  const entry = answer ? entryOf(answer) : null
+  const last = (await getHistory(id).catch(() => [])).findLast(({ event }) => event?.type !== 'unbegun')
+  const entry = last?.role === 'assistant' ? entryOf(last) : null
   answeredTurns.add(turnId)
   endReply(id, turnId, entry?.by === null ? { text: entry.text } : entry)
   await sendNext(id)
