@@ -51,10 +51,11 @@ export function RegField({
   )
 
   const isRefused = rest['aria-invalid'] === true
-  // Behind dots, nobody sees that what they type next would be added to it.
+  // Behind dots, nobody sees that what they type next would be added to it. Who writes in another field goes on there.
   useEffect(() => {
-    const box = element.current
-    if (isRefused && box?.form?.contains(document.activeElement)) box.select()
+    const box = isRefused ? element.current : null
+    const focused = document.activeElement
+    if (box?.form?.contains(focused) && focused?.matches('button, [aria-invalid=true]')) box.select()
   }, [isRefused])
 
   const props = {

@@ -197,3 +197,20 @@ test('an element of any tag can be pressed by key, but not through what it conta
   await press(page.querySelector('input'), 'Enter')
   expect(pressed).toHaveBeenCalledTimes(2)
 })
+
+test('a refused text is selected, unless its user writes in another field by now', async () => {
+  const form = (isRefused: boolean) => (
+    <form>
+      <RegField regId="t.model" defaultValue="small" />
+      <RegField regId="t.key" defaultValue="wrong" aria-invalid={isRefused} />
+    </form>
+  )
+  const { page, rerender } = await render(form(false))
+  const select = vi.spyOn(HTMLInputElement.prototype, 'select')
+  for (const [times, field] of page.querySelectorAll('input').entries()) {
+    field.focus()
+    await rerender(form(true))
+    expect(select).toHaveBeenCalledTimes(times)
+    await rerender(form(false))
+  }
+})

@@ -42,13 +42,18 @@ async function findRoot(): Promise<string> {
     const begun = localStorage.getItem(place) ?? ''
     // There may be no room for it twice.
     localStorage.removeItem(place)
-    localStorage.setItem(place.slice(0, -former.length) + activeRoot, begun)
+    // What was begun here since then is newer.
+    localStorage[place.slice(0, -former.length) + activeRoot] ??= begun
   }
   return activeRoot
 }
 
+/** It stays the same for the page's life: the next start takes over what is begun after a move. */
+let root = ''
+
 async function recall<T>({ name, now, resume, follow }: Begun<T>): Promise<void> {
-  const place = `tavik:${name}:${await findRoot()}`
+  root ||= await findRoot()
+  const place = `tavik:${name}:${root}`
   let kept = localStorage.getItem(place)
   const keep = () => {
     const begun = now()
