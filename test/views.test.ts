@@ -70,15 +70,20 @@ story('what is half written is there again at the next start', async ({ home, st
   await before.click('app.new-note')
   await before.type('app.note-body', 'Half a note')
   await before.type('chief.input', 'Half a message')
+  const stored = (name: string) =>
+    before.page.evaluate(
+      place => JSON.parse(localStorage.getItem(place) ?? 'null'),
+      `tavik:begun:${name}:${home.inside('DuvevOV')}`,
+    )
   // Versions before the last one show nothing if this isn't a text.
-  const place = `tavik:begun:request:${home.inside('DuvevOV')}`
-  const stored = await before.page.evaluate(name => localStorage.getItem(name), place)
-  expect(JSON.parse(stored ?? '')).toBe('Half a task')
+  await expect.poll(() => stored('request')).toBe('Half a task')
+  await expect.poll(() => stored('choices')).toMatchObject({ outputType: 'image' })
+  await expect.poll(() => stored('note')).toMatchObject({ body: 'Half a note' })
   await first.quit()
 
   const main = await (await start({ home })).window()
   await expect.poll(() => main.read(request)).toBe('Half a task')
-  expect(await main.read('app.output-type')).toMatchObject({ value: 'image' })
+  await expect.poll(() => main.read('app.output-type')).toMatchObject({ value: 'image' })
   await main.show('memory')
   await expect.poll(() => main.read('app.note-body')).toBe('Half a note')
   await expect.poll(() => main.read('chief.input')).toBe('Half a message')
