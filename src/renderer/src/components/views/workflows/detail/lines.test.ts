@@ -47,6 +47,9 @@ test.each([
   ['nor does a step that is in its place', 'abcd', 'ac bc !ab cd', '-a. ac bc cd'],
   ['nor does what no run comes to meanwhile', 'abcde', 'ae:No eb', '-a. ae:No bc. cd. eb'],
   ['what follows one answer doesn’t follow the other', 'abcde', 'bc:Yes bd:No ce', '-a. ab. bc:Yes bd:No ce'],
+  ['nor waits for it', 'abcde', 'ad bc:No bd:Yes', '-a. ab. ad bc:No bd:Yes de.'],
+  ['also beside a step that isn’t connected', 'abcde', 'bd:No be:Yes', '-a. ab. bd:No be:Yes cd.'],
+  ['an approval stands before both', 'abc', 'ab:Yes ac:No bc +d dc', '-a. ab:Yes ac:No ad:No. bc bd. dc'],
   ['a decision’s answers take the place of its line', 'abcd', 'bd:Yes', '-a. ab. bd:Yes cd.'],
   ['a line upwards moves its step', 'abcd', 'cb', '-a. ac. bd. cb'],
   ['to the first place, too', 'abc', 'ca', '-c. ab. ca'],
@@ -88,6 +91,15 @@ test.each([
   const before = changed(steps, ...changes.split(' '))
   const wanted = [line(drawn)]
   expect(shown(takenBy(wanted, before, wanted.reduce(withLine, before))).join(' ')).toBe(expected)
+})
+
+test.each([
+  ['the same answer elsewhere', 'bd:Yes', '-a. ab. b-:No. bd:Yes cd.'],
+  ['another answer', 'bd:Urgent', '-a. ab. bd:Urgent cd.'],
+])('what a panel has only offered makes way for %s', (_what, drawn, expected) => {
+  const offered = ['bc:Yes', 'b-:No'].map(text => ({ ...line(text), inOrder: true }))
+  const lines = [...offered, line(drawn)].reduce<Lines>(withLine, inOrder('abcd'))
+  expect(shown(lines).toSorted().join(' ')).toBe(expected)
 })
 
 test('a panel that is open while the next step is deleted still knows its line', () => {

@@ -25,11 +25,7 @@ const leadingTo = (lines: Lines, id: string | null) => lines.filter(({ toStepId 
 const isBefore = (lines: Lines, one: string, other: string) => below(lines, [one]).has(other)
 
 /** The steps to which runs can come, with the trigger. */
-const reachedBy = (lines: Lines) =>
-  below(
-    lines,
-    lines.flatMap(line => (isFromTrigger(line) ? line.fromStepId : [])),
-  )
+const reachedBy = (lines: Lines) => below(lines, [lines.find(isFromTrigger)?.fromStepId ?? ''])
 
 /**
  * The lines once another is drawn. What nobody has drawn stays until the user has drawn a line to every step, or a mail could go out
@@ -37,9 +33,14 @@ const reachedBy = (lines: Lines) =>
  */
 export function withLine(lines: Lines, line: StepEdge): Lines {
   const { fromStepId, toStepId, branchLabel } = line
+  const given = lines.filter(each => branchLabel && each.branchLabel && each.fromStepId === fromStepId)
+  const same = given.filter(each => isSameAnswer(each, line))
+  // What a panel has only offered makes way for its user's own answers. What was added here never ends a run, as its “No” does.
+  const offered = same.length > 0 || given.every(each => each.toStepId) ? same : given
+  const makesWay = !line.inOrder && offered.every(each => each.inOrder)
   const others =
     !toStepId || branchLabel
-      ? lines
+      ? lines.filter(each => !makesWay || !offered.includes(each))
       : isFromTrigger(line)
         ? withoutLines(lines, leadingTo(lines, toStepId))
         : movedUp(lines, fromStepId, toStepId)
@@ -80,11 +81,14 @@ function settled(lines: Lines): Lines {
 
 function isWrong(line: StepEdge, lines: Lines): boolean {
   const { fromStepId: from, toStepId: to } = line
-  const isLed = to !== null && reachedBy(lines.filter(each => each !== line)).has(to)
+  const reached = reachedBy(lines.filter(each => each !== line))
+  const isLed = to !== null && reached.has(to)
   if (isFromTrigger(line) || !line.inOrder || line.branchLabel) return isFromTrigger(line) && isLed
   const isAnswered = lines.some(each => each.branchLabel && each.fromStepId === from)
-  // It closes a circle, or by it, what follows one answer would also follow another.
-  return isAnswered || (isLed && (isBefore(lines, to, from) || alternativeJoins(lines).has(to)))
+  const before = lines.filter(each => each.toStepId !== to && reached.has(each.fromStepId))
+  // By it, what was drawn to follow one answer would also follow another.
+  const isMixed = (own: StepEdge) => !own.inOrder && alternativeJoins([...before, own, line]).has(to ?? '')
+  return isAnswered || leadingTo(lines, to).some(isMixed) || (isLed && isBefore(lines, to, from))
 }
 
 /**
