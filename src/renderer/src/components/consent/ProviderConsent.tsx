@@ -3,6 +3,7 @@ import type { ConsentRequired } from '../../../../contract/index.ts'
 import { CONSENT_WAIT_MS } from '../../../../contract/providers.ts'
 import { RegButton, StateGlyph, useUnread } from '../../../shared/index.ts'
 import { whileTyping } from '../../lib/keyboard.ts'
+import confirmation from '../layers/Confirmation.module.css'
 import { Modal } from '../layers/Modal.tsx'
 import styles from './ProviderConsent.module.css'
 import { workOf } from './work.ts'
@@ -64,7 +65,7 @@ export function ProviderConsent({ held }: { held: boolean }) {
           <StateGlyph state="waiting" /> Waits for you
         </p>
         <h2 className={styles.title}>Continue with {paid}?</h2>
-        <p className={styles.text}>
+        <p className={confirmation.text}>
           {stopped} can’t answer now. {paid} can take over, but that costs money, and the text of this work
           leaves your computer. It is needed for {works}.
         </p>
