@@ -45,8 +45,8 @@ export const Chat = memo(function Chat({ lying }: { lying: boolean }) {
   useEffect(followChief, [])
   useEffect(followTasks, [])
   useEffect(() => {
-    shownConversation.set(active)
     if (!active) return
+    shownConversation.set(active)
     window.tavik.voice.activeSession(active)
     hearFor({
       say(text, isUnheard) {
