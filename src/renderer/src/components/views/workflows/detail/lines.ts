@@ -60,9 +60,9 @@ function movedUp(lines: Lines, id: string, earlier: string): Lines {
   const moved = [...below(upwards, [id])].filter(each => behind.has(each) || !reached.has(each))
   if (!moved.includes(id) || moved.includes(earlier) || entering.length === 0) return lines
   const first = moved.filter(each => leadingTo(drawn, each).length === 0)
-  const order = lines.filter(line =>
-    drawn.includes(line) ? moved.includes(line.fromStepId) : !entering.includes(line),
-  )
+  const order = lines
+    .filter(line => (drawn.includes(line) ? moved.includes(line.fromStepId) : !entering.includes(line)))
+    .map(line => ({ ...line, inOrder: true }))
   return [
     ...entering.flatMap(line =>
       first.map(toStepId => ({ ...line, id: crypto.randomUUID(), toStepId, inOrder: true })),
@@ -88,7 +88,8 @@ function isWrong(line: StepEdge, lines: Lines): boolean {
   const before = lines.filter(each => each.toStepId !== to && reached.has(each.fromStepId))
   // By it, what was drawn to follow one answer would also follow another.
   const isMixed = (own: StepEdge) => !own.inOrder && alternativeJoins([...before, own, line]).has(to ?? '')
-  return isAnswered || leadingTo(lines, to).some(isMixed) || (isLed && isBefore(lines, to, from))
+  const isPlaced = isLed && (isBefore(drawnIn(lines), from, to) || isBefore(lines, to, from))
+  return isAnswered || leadingTo(lines, to).some(isMixed) || isPlaced
 }
 
 /**
@@ -120,12 +121,13 @@ export const withoutLines = (lines: Lines, gone: Lines): Lines =>
 export function withoutStep(lines: Lines, id: string): Lines {
   const next = lines.filter(line => line.fromStepId === id && !line.branchLabel)
   const bridges = leadingTo(lines, id).flatMap(line =>
-    next.map(({ toStepId, toWorkflowId }, index) => ({
+    next.map(({ toStepId, toWorkflowId, inOrder }, index) => ({
       ...line,
       // An open panel may have chosen something for it.
       id: index > 0 ? crypto.randomUUID() : line.id,
       toStepId,
       toWorkflowId,
+      inOrder: inOrder && line.inOrder,
     })),
   )
   const left = lines.filter(({ fromStepId }) => fromStepId !== id)
