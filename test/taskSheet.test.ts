@@ -165,7 +165,8 @@ story('a draft that a restart interrupts is written again, and spoken once', asy
   // Its player has room for all buttons, also in a sheet that slides in.
   await again.click('taskDetail.on-close-2')
   await again.page.emulateMedia({ reducedMotion: 'no-preference' })
-  await again.page.getByRole('button', { name: 'Praise the lamp' }).first().click()
+  // The interrupted draft has the same name, and can stand there before the recording does.
+  await again.page.getByRole('button', { name: 'Praise the lamp' }).filter({ hasText: 'DONE' }).click()
   const player = again.page.locator('audio')
   const mute = async () => {
     const { width = 0 } = (await player.boundingBox()) ?? {}
