@@ -223,6 +223,10 @@ story(
     const main = await app.window()
     const { promise: isRouted, resolve: route } = Promise.withResolvers<void>()
     vendors.openai.next({ text: routedTo('gmail'), until: isRouted })
+    await main.page.getByRole('combobox', { name: 'Agent' }).click()
+    await main.page.getByRole('option', { name: 'Mira' }).click()
+    await main.type(field, 'Compare the lamps of')
+    await main.control('app.play-click-2').focus()
     const request = { request: "Find Friday's invoice in my mail" }
     const outcome = await app.call('capabilities', 'dispatchDescriptor', 'task.dispatch', request, context)
     expect(outcome).toMatchObject({
@@ -240,6 +244,11 @@ story(
     await expect
       .poll(told)
       .toEqual([expect.stringMatching(/^\[Not begun after all: .*Friday.*no agent has access/)])
+    // What the user had begun before is theirs to go on with.
+    await expect.poll(() => main.read(field)).toBe('Compare the lamps of')
+    expect(await main.read('app.dispatch-agent')).toMatchObject({ label: 'Mira' })
+    const over = await app.call('capabilities', 'dispatchDescriptor', field, { value: 'Hi' }, context)
+    expect(over).toMatchObject({ status: 'failed', reason: expect.stringContaining('has begun to write') })
   },
 )
 

@@ -65,8 +65,9 @@ export function DispatchBar({ onSent }: { onSent(taskId: string): void }) {
     const projectId = projectNow(isUsers, records.context.value?.projectId ?? null)
     const started = await dispatchRequest(wanted, projectId, asDraft).catch(failed)
     if ('taskId' in started && started.taskId) onSent(started.taskId)
-    if (isUsers && !started.ok) noteText(REQUEST, sent.own.text)
     bar.set(afterSending(bar.get(), sent, during, started.ok))
+    const { text } = bar.get().own
+    if (isUsers || !sending.get().texts.includes(text)) noteText(REQUEST, text)
     return started
   }
   const isChiefs = bar.useValue().chiefs.text !== undefined

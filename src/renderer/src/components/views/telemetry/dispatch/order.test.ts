@@ -30,7 +30,7 @@ const [sent, refused] = [answered(true), answered(false)]
 
 const [mira, otto] = [{ agentId: 'mira' }, { agentId: 'otto' }]
 const [picture, plain] = [{ outputType: 'image' }, { outputType: 'text' }] as const
-const [lamps, bills] = [{ text: 'Compare lamps' }, { text: 'Sort the bills' }]
+const [lamps, bills, rent] = [{ text: 'Compare lamps' }, { text: 'Sort the bills' }, { text: 'Pay the rent' }]
 
 test.each<[string, Step[], Partial<Order>]>([
   ['the user’s choice holds for the next request', [user(mira), user(lamps), sent], { ...mira, text: '' }],
@@ -58,8 +58,25 @@ test.each<[string, Step[], Partial<Order>]>([
     { ...mira, ...lamps },
   ],
   [
+    'also if it is refused',
+    [user(mira), user(lamps), chief(otto), chief(bills), refused],
+    { ...mira, ...lamps },
+  ],
+  ['or isn’t sent after all', [user(mira), user(lamps), chief(bills), chief(lamps)], { ...mira, ...lamps }],
+  [
+    'but not over what the chief writes next',
+    [user(lamps), chief(bills), answered(false, chief(rent))],
+    rent,
+  ],
+  ['nor if it is the user’s that is refused', [user(lamps), answered(false, chief(bills))], bills],
+  [
     'what the user has sent isn’t back after a request of the chief',
     [user(lamps), answered(true, chief(bills)), sent],
+    { text: '' },
+  ],
+  [
+    'nor after one that is refused meanwhile',
+    [user(lamps), answered(true, chief(bills), refused)],
     { text: '' },
   ],
   ['unless it was refused', [user(lamps), answered(false, chief(bills)), sent], lamps],

@@ -60,6 +60,8 @@ export const changedByUser = (now: Bar, part: Partial<Order>): Bar => ({
 })
 
 export function changedByChief(now: Bar, part: Partial<Order>): Bar {
+  // It gives back what the user had begun below its own request.
+  if (now.chiefs.text !== undefined && part.text === now.own.text) return { ...EMPTY, own: now.own }
   const recent = { ...now.recent, ...part }
   return { ...now, recent, chiefs: part.text === undefined ? { ...now.chiefs, ...part } : recent }
 }
@@ -78,8 +80,11 @@ export const whileSending = (now: Bar): Bar =>
  * user has changed something meanwhile, that is kept.
  */
 export function afterSending(now: Bar, sent: Bar, during: Bar, isAccepted: boolean): Bar {
-  if (!isAccepted) return { ...(now === during ? sent : now), recent: {} }
   const isChiefs = now.chiefs.text !== undefined
+  if (!isAccepted) {
+    const isOverBegun = isChiefs && now.chiefs.text === sent.chiefs.text && now.own.text !== ''
+    return isOverBegun ? { ...EMPTY, own: now.own } : { ...(now === during ? sent : now), recent: {} }
+  }
   const { text } = shownIn(sent)
   // What the user has sent can be below a request of the chief by now.
   const isSent = now.own.text === text && (!isChiefs || sent.chiefs.text === undefined)
