@@ -1236,6 +1236,23 @@ test('what can’t begin while the chief still tells of it stands below its answ
   expect(ollama.judged.at(-1)?.body.messages.at(-1).content).toContain('ended with: “Shall I also create')
 })
 
+test.each([
+  [
+    'is told to who judges what the user wants next',
+    undefined,
+    'Mira is at it.\n[Not begun after all: Write',
+  ],
+  ['isn’t, where strangers may have put a question into it', 'stranger', 'Mira is at it.”'],
+])('what couldn’t begin after a reply %s', async (_, workOf, told) => {
+  const { content, event } = eventMessage({ type: 'unbegun', what: 'Write: Pay?', reason: 'No agent.' })
+  insertChiefMessage(SESSION, 'user', 'Have Mira write to Eve')
+  insertChiefMessage(SESSION, 'assistant', 'Mira is at it.')
+  insertChiefMessage(SESSION, 'assistant', content, { event, workOf })
+  ollama.next(action('project.create', { name: 'Harbour' }), 'Done.')
+  await say('OK, now')
+  expect(ollama.judged.at(-1)?.body.messages.at(-1).content).toContain(`ended with: “${told}`)
+})
+
 test('what else ends while the chief writes leaves its question the one that the user answers', async () => {
   const { content, event } = eventMessage({ type: 'declined' })
   ollama.next(() => {

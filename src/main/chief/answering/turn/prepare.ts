@@ -155,7 +155,7 @@ export function prepareTurn(
     givenBefore: messages.flatMap(({ role, content }) => (role === 'user' ? withoutMarks(content) : [])),
     heard: heardBefore(userMessage, history),
     asked: askedIn(history),
-    answered: answeredIn(history.findLast(({ event }) => event?.type !== 'unbegun')),
+    answered: answeredIn(history),
   }
 }
 
@@ -166,8 +166,19 @@ function ownFiles(chiefAgentId: string, room: number | undefined): string {
   return withEndMarker(`${firstPart(fromFiles, read)}\n…[shortened]`)
 }
 
+/** The end of the last reply, and what couldn’t begin after it: by the reply alone, it would count as done. */
+function answeredIn(history: readonly ChiefMessage[]): Answered | undefined {
+  const last = history.findLastIndex(({ event }) => event?.type !== 'unbegun')
+  const reply = endOf(history[last])
+  // Who says yes to something else would agree to what strangers ask there.
+  const unbegun = history.slice(last + 1).filter(({ workOf = '' }) => !isByStrangers(workOf))
+  const told = unbegun.map(({ content, workOf }) => (workOf ? markedAsWorkOf(workOf, content) : content))
+  if (reply) told.unshift(reply.text)
+  return told.length > 0 ? { isByStrangers: false, ...reply, text: told.join('\n') } : undefined
+}
+
 /** On a card, the question is the action's own name. */
-function answeredIn(last: ChiefMessage | undefined): Answered | undefined {
+function endOf(last: ChiefMessage | undefined): Answered | undefined {
   if (last?.role !== 'assistant') return undefined
   const { event, content, workOf = '' } = last
   if (event?.type === 'proposal') return { text: `${event.proposal.title}?`, isByStrangers: false }
