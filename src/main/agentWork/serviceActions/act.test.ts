@@ -142,15 +142,15 @@ let vendor: (typeof VENDORS)[number] = 'openai'
  * Replies in which the model calls these tools, one for each request. If the vendor knows no tools, it writes the call
  * as text.
  */
-const choosing = (...choices: readonly (readonly [tool: string, input?: object])[]) =>
+const choosing = (...choices: readonly (readonly [tool: string, input?: object, until?: Promise<void>])[]) =>
   vendors[vendor].next(
     ...choices.map(
-      ([name, input = {}]) =>
+      ([name, input = {}, until]) =>
         ({ body }: { body: { tools?: { name: string; function?: { name: string } }[] } }) => {
           if (!body.tools) return JSON.stringify({ tool: name, input })
           const offered = body.tools.map(tool => (tool.function ?? tool).name)
           const alias = offered.find(each => each.replace(/_\d+$/, '') === name.replace(/\W/g, '_'))
-          return alias ? { tool: { name: alias, input } } : `There is only ${offered}`
+          return alias ? { tool: { name: alias, input }, until } : `There is only ${offered}`
         },
     ),
   )
@@ -2912,10 +2912,13 @@ test('a named server that wakes up slowly is there for the step that needs it, a
   expect(await step('custom_mcp', 'Find Ann', '', { credentialId })).toMatchObject({
     result: expect.stringContaining('Ann'),
   })
-  await sleeps()
   const find = () => task('custom_mcp', 'Find Ann', { platformCredentialId: credentialId })
-  choosing(['nothing_fits', { reason: 'I can’t look up customers.' }])
-  expect((await find()).result).toMatch(/“customers” gave no answer/)
+  // It can be awake before the model has chosen, and wasn't there to choose from.
+  for (const choice of [() => sleep(1000), () => undefined]) {
+    await sleeps()
+    choosing(['nothing_fits', { reason: 'I can’t look up customers.' }, choice()])
+    expect((await find()).result).toMatch(/“customers” gave no answer/)
+  }
   choosing(['find_customer'], ['answer_user'])
   await step('custom_mcp', 'Find Ann', '', { credentialId })
   choosing(['find_customer'], ['answer_user'])

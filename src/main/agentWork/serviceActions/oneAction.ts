@@ -162,11 +162,11 @@ async function canDoWithoutServer({ credentialId, platformId }: Job, signal: Abo
 async function settleOnServer(job: JobSoFar, signal: AbortSignal): Promise<SettledAction | null> {
   const { platformId, capabilityId, isStep } = job
   const offers = await listToolsOnServers(job, signal)
+  const silent = namedServers(job).filter(server => isSilent(job, server))
   // The user has chosen this action from the service's own interface.
   if (capabilityId && !offers.some(({ name }) => name === capabilityId)) return settleInService(job, signal)
 
   const choice = await chooseAction(offersOpenTo(job, offers), job, signal).catch(error => {
-    const silent = namedServers(job).filter(server => isSilent(job, server))
     if (!(error instanceof NothingFits) || error instanceof Unchosen || silent.length === 0) throw error
     const why = 'gave no answer or refused the key: if this needs it, try again later.'
     const sentence = `${error.sentence} “${silent.join('”, “')}” ${why}`
