@@ -87,6 +87,9 @@ story('what is half written is there again at the next start', async ({ home, st
   await main.show('memory')
   await expect.poll(() => main.read('app.note-body')).toBe('Half a note')
   await expect.poll(() => main.read('chief.input')).toBe('Half a message')
+  await main.control('chief.input').focus()
+  await main.page.keyboard.type(' to Eve')
+  expect(await main.read('chief.input')).toBe('Half a message to Eve')
   // Cancelling the question keeps the note, too.
   await main.click('app.note-cancel')
   await main.click('app.note-discard.cancel')

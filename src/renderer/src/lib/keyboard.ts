@@ -84,6 +84,10 @@ document.addEventListener(
   true,
 )
 
+/** Puts the cursor at the end of a text that the user comes back to. */
+export const writeOn = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length)
+
 /** Whether the user is writing. In a text field, they may also be thinking about the next word. */
 function isWriting(): boolean {
   const { activeElement: focused } = document

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type RefObject, useEffect } from 'react'
 import { Icon, RegButton, RegField } from '../../../shared/index.ts'
+import { writeOn } from '../../lib/keyboard.ts'
 import { keepLongPasteOut } from '../../lib/longText.ts'
 import { heard } from '../voice/aloud.ts'
 import { useIsHeard } from '../voice/microphone.ts'
@@ -39,6 +40,7 @@ export function Composer({ conversation: id, field, openings, isCovered }: Compo
   const stops = underWay.length > 0 || isHeard ? 'Stop the answer' : 'Don’t send what you said'
   const isActing = underWay.length > turns.length || live?.actions.some(({ isRunning }) => isRunning)
   useFocusBack(field, id, turns.length > 0)
+  useEffect(() => writeOn(field.current), [field])
 
   // Who opens a conversation writes in it next. Who is writing somewhere else, while the chief opens it, isn't moved.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each opening

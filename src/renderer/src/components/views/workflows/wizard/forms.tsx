@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { Icon } from '../../../../../shared/icons.tsx'
 import { RegField } from '../../../../../shared/index.ts'
+import { writeOn } from '../../../../lib/keyboard.ts'
 import { Btn } from '../form/Btn.tsx'
 import type { useWords } from './useWords.ts'
 import styles from './Wizard.module.css'
@@ -18,10 +19,6 @@ export const Pane = ({ children, buttons }: { children: ReactNode; buttons: Reac
     <footer className={styles.foot}>{buttons}</footer>
   </>
 )
-
-/** Puts the cursor at the end of a text that the user comes back to. */
-const writeOn = (field: HTMLTextAreaElement | null) =>
-  field?.setSelectionRange(field.value.length, field.value.length)
 
 export function DescriptionForm({ text, isChange, onGenerate, onCancel }: FormProps & { isChange: boolean }) {
   const { words, hasEarlier, describe, takeEarlier } = text
