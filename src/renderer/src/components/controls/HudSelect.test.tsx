@@ -4,9 +4,9 @@ import { getControl } from '../../../shared/index.ts'
 import { render } from '../../../shared/testing.tsx'
 import { HudSelect } from './HudSelect.tsx'
 
-const options = ['low', 'middle', 'high'].map(value => ({ value, label: value.toUpperCase() }))
+const optionsOf = (...values: string[]) => values.map(value => ({ value, label: value.toUpperCase() }))
 
-async function opened(onChange = vi.fn()) {
+async function opened(onChange = vi.fn(), options = optionsOf('low', 'middle', 'high')) {
   const outer = vi.fn()
   const { page } = await render(
     // biome-ignore lint/a11y/noStaticElementInteractions: stands for a dialog that closes on Escape
@@ -39,6 +39,19 @@ test('letters lead to the option that begins with them, and Enter takes it', asy
   await press('i')
   await press('Enter')
   expect(onChange.mock.calls).toEqual([['high']])
+})
+
+test.each([
+  ['goes on with a name belongs to it', 'action 4', []],
+  ['goes on with none chooses', 'act ', ['action 1']],
+  ['stands alone chooses', ' ', ['middle']],
+])('a blank that %s', async (_, typed, chosen) => {
+  const { press, onChange } = await opened(vi.fn(), optionsOf('action 4', 'middle', 'action 1'))
+  for (const key of typed) await press(key)
+  expect(onChange.mock.calls.flat()).toEqual(chosen)
+  if (chosen.length > 0) return
+  await press('Enter')
+  expect(onChange.mock.calls).toEqual([['action 4']])
 })
 
 test('Escape closes the list and not what is around it', async () => {

@@ -103,7 +103,7 @@ export function HudSelect({
           Escape: () => setOpen(false),
         }
       : { ArrowDown: show, ArrowUp: show }
-    const act = keys[event.key] ?? byLetter(event)
+    const act = byLetter(event) ?? keys[event.key]
     if (act) {
       // An open list takes its keys for itself: Escape must not also close the dialog around it.
       event.preventDefault()

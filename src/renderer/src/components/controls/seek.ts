@@ -7,7 +7,7 @@ let typed: { list: EventTarget | null; start: string; at: number } = { list: nul
 
 /**
  * Where a letter leads from here: to the next option that begins with what was typed, as in the system's own lists, or
- * to none (-1). Other keys lead nowhere.
+ * to none (-1). Other keys lead nowhere, nor does a blank with which no name goes on: it chooses.
  */
 export function seekByLetter(
   event: KeyboardEvent,
@@ -15,10 +15,12 @@ export function seekByLetter(
   here: number,
 ): number | undefined {
   const { key, timeStamp: at, currentTarget: list, ctrlKey, altKey, metaKey } = event
-  if ([...key].length > 1 || key === ' ' || ctrlKey || altKey || metaKey) return undefined
+  if ([...key].length > 1 || ctrlKey || altKey || metaKey) return undefined
   const goesOn = list === typed.list && at - typed.at < TYPING_MS
-  typed = { list, start: goesOn ? typed.start + key : key, at }
-  const whole = goesOn ? nextNamed(labels, here, typed.start) : -1
+  const start = goesOn ? typed.start + key : key
+  const whole = goesOn ? nextNamed(labels, here, start) : -1
+  if (key === ' ' && whole < 0) return undefined
+  typed = { list, start, at }
   return whole < 0 ? nextNamed(labels, here + 1, key) : whole
 }
 
