@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 
-/** Runs a script in a new folder, with an npm that only counts its installations. */
+/** Runs a script in a new folder, with an npm that only notes what it was asked for. */
 function runIn(name: string, script: string) {
   const folder = mkdtempSync(join(tmpdir(), name))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -13,7 +13,7 @@ function runIn(name: string, script: string) {
   const count = `const fs = require('node:fs')
     fs.rmSync('node_modules', { recursive: true, force: true })
     fs.mkdirSync('node_modules')
-    fs.appendFileSync('installations', '.')`
+    fs.appendFileSync('installations', process.argv.slice(2).join(' ') + '\\n')`
   writeFileSync(npm, count)
   const imported = JSON.stringify(new URL('packages.ts', import.meta.url).href)
   const code = `import { installPackages, trustPackages, withPackages } from ${imported}\n${script}`
@@ -22,8 +22,9 @@ function runIn(name: string, script: string) {
     env: { PATH: process.env.PATH, npm_execpath: npm },
     encoding: 'utf8',
   })
-  const installations = join(folder, 'installations')
-  return { stderr, installations: existsSync(installations) ? readFileSync(installations, 'utf8').length : 0 }
+  const noted = join(folder, 'installations')
+  const asked = existsSync(noted) ? readFileSync(noted, 'utf8').trim().split('\n') : []
+  return { stderr, asked, installations: asked.length }
 }
 
 test.each([
@@ -35,6 +36,17 @@ test.each([
     await withPackages(() => Promise.reject(new Error('No binding'))).catch(() => {})
     await installPackages()`
   expect(runIn('duvevov-packages-', script)).toMatchObject({ installations })
+})
+
+test.each([
+  ['win32', true],
+  ['darwin', false],
+  ['linux', false],
+])('on %s, packages are installed without their scripts: %s', (platform, isWithout) => {
+  const script = `Object.defineProperty(process, 'platform', { value: '${platform}' })
+    await installPackages()`
+  const [asked] = runIn('duvevov-packages-', script).asked
+  expect(asked?.includes('--ignore-scripts')).toBe(isWithout)
 })
 
 test('in a folder whose name stops the build, nothing is installed', () => {

@@ -22,6 +22,8 @@ export async function installPackages(): Promise<void> {
   console.log('Installing packages …')
   const npm = process.env.npm_execpath
   const ci = ['ci', '--include=dev', '--prefer-offline', '--loglevel=error']
+  // In a folder called “A & B”, their scripts fail there, and an optional package is left out. None needs its script.
+  if (process.platform === 'win32') ci.push('--ignore-scripts')
   const status = npm
     ? await run(process.execPath, [npm, ...ci])
     : await run('npm', ci, { shell: process.platform === 'win32' })
