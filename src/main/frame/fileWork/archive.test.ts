@@ -14,9 +14,10 @@ import { dirname, join, sep } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { buffer } from 'node:stream/consumers'
 import { PNG } from 'pngjs'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ZipFile } from 'yazl'
 import { workOnFiles } from './index.ts'
+import { unpackArchive } from './readArchive.ts'
 
 let home: string
 beforeEach(() => {
@@ -127,6 +128,32 @@ test.each([
   const order = { archive: inHome('other.zip'), folder: inHome('deep/new'), fileCount: 1 }
   await expect(workOnFiles('unpackBackup', order)).rejects.toThrow(reason)
   expect(readdirSync(home)).toEqual(['other.zip'])
+})
+
+test('on Windows, each file of a Mac gets a name that is allowed there', async () => {
+  const names = {
+    '10': '10',
+    '10:30.md': '10：30.md',
+    'Icon\r': 'Icon␍',
+    'Q1: sales/1:2.md': 'Q1： sales/1：2.md',
+    'Q1: sales/1_2.md': 'Q1： sales/1_2.md',
+    'Why?.md': 'Why？.md',
+    'Why？.md': '_Why？.md',
+  }
+  const archive = new ZipFile()
+  for (const name of Object.keys(names)) archive.addBuffer(Buffer.from(name), name)
+  archive.end()
+  write('mac.zip', await buffer(archive.outputStream))
+  for (const platform of ['linux', 'win32']) {
+    vi.stubGlobal('process', Object.create(process, { platform: { value: platform } }))
+    await unpackArchive(inHome('mac.zip'), inHome(platform)).finally(vi.unstubAllGlobals)
+  }
+  const texts = (folder: string) =>
+    files(folder).map(name => [name, readFileSync(inHome(`${folder}/${name}`), 'utf8')])
+  expect(Object.fromEntries(texts('win32'))).toEqual(
+    Object.fromEntries(Object.entries(names).map(([name, allowed]) => [allowed, name])),
+  )
+  expect(files('linux')).toEqual(Object.keys(names))
 })
 
 test('a damaged archive, one that lacks files and one without a database are told apart from a sound one', async () => {

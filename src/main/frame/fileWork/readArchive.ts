@@ -1,5 +1,5 @@
-import { createWriteStream, mkdirSync, utimesSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { createWriteStream, existsSync, mkdirSync, utimesSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { Transform } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
@@ -59,11 +59,13 @@ export async function unpackArchive(
     zip = await openPromise(archive)
     for await (const entry of zip.eachEntry()) {
       if (entry.fileName === MANIFEST || (only && entry.fileName !== only)) continue
-      const path = join(folder, entry.fileName)
+      let path = join(folder, allowedHere(entry.fileName))
       if (entry.fileName.endsWith('/')) {
         mkdirSync(path, { recursive: true, mode: 0o700 })
         continue
       }
+      // Two names can have become the same.
+      while (existsSync(path)) path = join(dirname(path), `_${basename(path)}`)
       await unpackEntry(zip, entry, path)
       count++
       onFile()
@@ -76,6 +78,13 @@ export async function unpackArchive(
     zip?.close()
   }
   return count
+}
+
+/** Windows refuses some signs in names, but not their wide forms: “Why？.md”. */
+function allowedHere(name: string): string {
+  if (process.platform !== 'win32') return name
+  const toWide = (sign: string) => String.fromCharCode(sign.charCodeAt(0) + (sign < ' ' ? 0x2400 : 0xfee0))
+  return name.replace(/[<>:"|?*\p{Cc}]/gu, toWide)
 }
 
 async function unpackEntry(zip: ZipFile, entry: Entry, path: string): Promise<void> {
