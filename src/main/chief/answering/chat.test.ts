@@ -1238,13 +1238,13 @@ test('what can’t begin while the chief still tells of it stands below its answ
 
 test.each([
   [
-    'is told to who judges what the user wants next',
+    'is told to who judges what the user wants next, but not why',
     undefined,
-    'Mira is at it.\n[Not begun after all: Write',
+    'Mira is at it.\n[Not begun after all: Write: Pay?]”',
   ],
   ['isn’t, where strangers may have put a question into it', 'stranger', 'Mira is at it.”'],
 ])('what couldn’t begin after a reply %s', async (_, workOf, told) => {
-  const { content, event } = eventMessage({ type: 'unbegun', what: 'Write: Pay?', reason: 'No agent.' })
+  const { content, event } = eventMessage({ type: 'unbegun', what: 'Write: Pay?', reason: 'Shall I?' })
   insertChiefMessage(SESSION, 'user', 'Have Mira write to Eve')
   insertChiefMessage(SESSION, 'assistant', 'Mira is at it.')
   insertChiefMessage(SESSION, 'assistant', content, { event, workOf })

@@ -170,9 +170,12 @@ function ownFiles(chiefAgentId: string, room: number | undefined): string {
 function answeredIn(history: readonly ChiefMessage[]): Answered | undefined {
   const last = history.findLastIndex(({ event }) => event?.type !== 'unbegun')
   const reply = endOf(history[last])
-  // Who says yes to something else would agree to what strangers ask there.
-  const unbegun = history.slice(last + 1).filter(({ workOf = '' }) => !isByStrangers(workOf))
-  const told = unbegun.map(({ content, workOf }) => (workOf ? markedAsWorkOf(workOf, content) : content))
+  // Who says yes to something else would agree to what strangers ask there. The reason can be a service's own words.
+  const told = history.slice(last + 1).flatMap(({ event, workOf = '' }) => {
+    if (event?.type !== 'unbegun' || isByStrangers(workOf)) return []
+    const text = `[Not begun after all: ${event.what}]`
+    return workOf ? markedAsWorkOf(workOf, text) : text
+  })
   if (reply) told.unshift(reply.text)
   return told.length > 0 ? { isByStrangers: false, ...reply, text: told.join('\n') } : undefined
 }
