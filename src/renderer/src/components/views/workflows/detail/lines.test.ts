@@ -38,6 +38,7 @@ test.each([
   ['steps that nobody has connected run in their order', 'abc', '', '-a. ab. bc.'],
   ['one more line passes no approval', 'abcd', 'ac', '-a. ab. bc. cd. ac'],
   ['nor do two', 'abcde', 'ac ad', '-a. ab. bc. cd. de. ac ad'],
+  ['nor do two by way of a new step', 'abc', '+d ad dc', '-a. ab. ad bc. dc'],
   ['nor does one to the second of two approvals', 'abcd', '-b ac', '-a. -b ac bc. cd.'],
   ['in whatever order they are drawn', 'abcd', 'ac -b', '-a. -b ac bc. cd.'],
   ['also if others are drawn again', 'abcd', 'cd ac -b', '-a. -b ac bc. cd'],

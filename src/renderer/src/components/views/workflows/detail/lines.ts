@@ -61,7 +61,9 @@ function movedUp(lines: Lines, id: string, earlier: string): Lines {
   if (!moved.includes(id) || moved.includes(earlier) || entering.length === 0) return lines
   const first = moved.filter(each => leadingTo(drawn, each).length === 0)
   const order = lines
-    .filter(line => (drawn.includes(line) ? moved.includes(line.fromStepId) : !entering.includes(line)))
+    .filter(line =>
+      drawn.includes(line) ? moved.includes(line.fromStepId) : first.length === 0 || !entering.includes(line),
+    )
     .map(line => ({ ...line, inOrder: true }))
   return [
     ...entering.flatMap(line =>
