@@ -137,9 +137,10 @@ story(
       { name: 'Is it due?', agent: 'Mira', nodeType: 'decision' },
       { name: 'Pay', agent: 'Otto' },
       { name: 'Remind', agent: 'Mira' },
+      { name: 'List', agent: 'Mira' },
       { name: 'Report', agent: 'Mira' },
     ]
-    const ways = ['Is it due? > Pay: Yes', 'Is it due? > Remind: No', 'Pay > Report', 'Remind > Report']
+    const ways = ['Is it due? > Pay: Yes', 'Is it due? > Remind: No', 'List > Report', 'Remind > Report']
     const id = await draw(main, 'Invoices', steps, ...ways)
     await main.page.evaluate(async workflowId => {
       await window.tavik.workflows.setSchedule(workflowId, 'daily 07:00')
@@ -162,7 +163,7 @@ story(
     await again.click(`workflows.selected.${id}`)
     const view = page.locator('section[data-tvk-read-surface]')
     const reason = view.getByText(
-      '“Report” never began: it waits for all that lead to it, and “Remind” did not run.',
+      '“Report” never began: it waits for all that lead to it, and nothing came from “Remind”.',
     )
     await reason.waitFor()
     await page.getByText('done in part', { exact: true }).waitFor()

@@ -1,14 +1,11 @@
+import { below } from './lines.ts'
 import { fold } from './words.ts'
 import type { StepEdge } from './workflows.ts'
 
 type Way = Pick<StepEdge, 'fromStepId' | 'toStepId' | 'branchLabel'>
 
-/**
- * The ids of the steps to which alternative connections lead, so that a run only ever uses one of them. These come from
- * different answers of a decision, directly or through other steps. If such a step waited for all of them, it would
- * wait forever.
- */
-export function alternativeJoins(ways: readonly Way[]): ReadonlySet<string> {
+/** Tells of two connections whether the same run can use both. The steps of `waiting` wait for all that can still come. */
+export function takenTogether(ways: readonly Way[], waiting: ReadonlySet<string> = new Set()) {
   const waysTo = (stepId: string) => ways.filter(({ toStepId }) => toStepId === stepId)
   const depths = new Map<string, number>()
   /** A number for a step that is greater than those of all steps before it. */
@@ -35,11 +32,28 @@ export function alternativeJoins(ways: readonly Way[]): ReadonlySet<string> {
     answers.set(last, false)
     // The later connection is used if its own step is reached, so only the steps before that matter.
     const before = waysTo(last.fromStepId)
-    const isTaken = before.length === 0 || before.some(way => areTakenTogether(first, way))
+    const isOpen = (way: Way) => areTakenTogether(first, way)
+    const isStopped = () => waiting.has(last.fromStepId) && before.some(way => !isOpen(way) && isNeeded(way))
+    const isTaken = before.length === 0 || (before.some(isOpen) && !isStopped())
     answers.set(last, isTaken)
     return isTaken
   }
 
+  /** Whether its step never begins without the connection: no other one that leads there rules it out. */
+  const isNeeded = (way: Way) =>
+    ways.every(
+      each => areTakenTogether(each, way) || !below(ways, [each.toStepId ?? '']).has(way.toStepId ?? ''),
+    )
+
+  return areTakenTogether
+}
+
+/**
+ * The ids of the steps to which alternative connections lead, so that a run only ever uses one of them. These come from
+ * different answers of a decision, directly or through other steps.
+ */
+export function alternativeJoins(ways: readonly Way[]): ReadonlySet<string> {
+  const areTakenTogether = takenTogether(ways)
   const joins = Map.groupBy(ways, ({ toStepId }) => toStepId)
   return new Set(
     [...joins].flatMap(([stepId, met]) => {

@@ -103,7 +103,7 @@ export function textToHandOn(step: WorkflowStep, task: Task, answer: string): st
   return input ? `${input}\n\n${labelledOutput(step, answer)}` : answer
 }
 
-const isSame = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase()
+export const isSame = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase()
 
 function branch({ plan }: Run, step: WorkflowStep, label: string): StepEdge[] {
   const edges = edgesFrom(plan, step).filter(({ branchLabel }) => isSame(branchLabel, label))

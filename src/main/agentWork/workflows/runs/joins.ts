@@ -1,10 +1,11 @@
-import type { Task, WorkflowStep } from '../../../../contract/index.ts'
+import type { StepEdge, Task, WorkflowStep } from '../../../../contract/index.ts'
+import { takenTogether } from '../../../../contract/joins.ts'
 import { plainInputOf } from '../../../../contract/tasks.ts'
 import { getTask, getWorkflowRunTasks, updateTask } from '../../../records/tasks/index.ts'
 import { withoutScope } from '../../skills/index.ts'
 import { loadJoinState } from '../store/runs.ts'
 import { getWorkflowStep } from '../store/steps.ts'
-import { handedTo } from './decision.ts'
+import { handedTo, isSame } from './decision.ts'
 import { type Handoff, labelledOutput } from './instruction.ts'
 import { type Run, tellWindows } from './live.ts'
 import { agentOf, type Job, newJob, newTask } from './newJob.ts'
@@ -110,11 +111,24 @@ const whyBrokenOff = ({ meta }: Task): string | undefined =>
 const isFromOutside = ({ meta }: Task): boolean =>
   meta.changed !== undefined || meta.webSearchUsed || meta.step?.isFromOutside === true
 
-/** The names of the earlier steps from which this one is still waiting for a result. */
+/**
+ * The names of the earlier steps from which this one is still waiting for a result. Not of those to which only another answer leads than
+ * one by which something has arrived. What an answer has ended stays ended.
+ */
 function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): string[] {
-  const { plan } = run
-  return parentsOf(plan, step)
-    .filter(parentId => !arrived.some(({ parentStepId }) => parentStepId === parentId))
+  const { plan, tasks } = run
+  const hasArrived = (id: string) => arrived.some(({ parentStepId }) => parentStepId === id)
+  const answerOf = (id: string) => getTask(tasks.get(id) ?? '')?.meta.step?.taken ?? ''
+  const isTaken = ({ fromStepId, branchLabel }: StepEdge) =>
+    branchLabel ? isSame(branchLabel, answerOf(fromStepId)) : plan.begun.has(fromStepId)
+  const open = plan.edges.filter(way => isTaken(way) || !plan.begun.has(way.toStepId ?? ''))
+  const waiting = plan.steps.filter(({ joinMode }) => joinMode === 'all').map(({ id }) => id)
+  const areTakenTogether = takenTogether(open, new Set(waiting))
+  const ways = open.filter(({ toStepId }) => toStepId === step.id)
+  const used = ways.filter(way => hasArrived(way.fromStepId) && isTaken(way))
+  const edges = ways.filter(way => used.every(each => areTakenTogether(each, way)))
+  return parentsOf({ ...plan, edges }, step)
+    .filter(id => !hasArrived(id))
     .map(parentId => stepById(plan, parentId))
     .map(parent => (parent ? nameOfStep(parent) : '?'))
 }
@@ -127,8 +141,8 @@ export function whyNeverBegun(run: Run, task: Task): string {
   const subject = known ? `“${nameOfStep(known)}”` : 'This step'
   if (names.length === 0) return `${subject} never began: no other step leads to it any more.`
   return (
-    `${subject} never began: it waits for all that lead to it, and ${names.join(', ')} did not run. ` +
-    'Where the answers of a decision are among them, let these meet in a step of their own first, set to “Wait for Any”.'
+    `${subject} never began: it waits for all that lead to it, and nothing came from ${names.join(', ')}. ` +
+    'Where an answer has led past that, and this step is to begin all the same, draw a line to it from the answer, too.'
   )
 }
 

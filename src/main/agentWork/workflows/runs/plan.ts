@@ -13,6 +13,8 @@ export interface Plan {
   readonly edges: readonly StepEdge[]
   /** The steps to which a line leads from the trigger. */
   readonly begins: ReadonlySet<string>
+  /** The steps that this run has begun. */
+  readonly begun: ReadonlySet<string>
   /** Whether nobody has drawn any line. The steps then run in their order. */
   readonly isChain: boolean
 }
@@ -34,6 +36,7 @@ export function planOf(all: readonly WorkflowStep[], drawn: Lines, begun: Iterab
     steps: steps.map(step => (isUndecided(step) ? { ...step, nodeType: 'action' } : step)),
     edges: withOtherAnswers(edges),
     begins,
+    begun: new Set(begun),
     isChain,
   }
 }

@@ -102,6 +102,19 @@ function connect(workflowId: string, ...ways: readonly string[]): void {
   }
 }
 
+/** Draws a workflow by its connections. “Ask” is a decision, and “Stock” and “Boss” ask first. */
+function drawWays(ways: string) {
+  const [does, asks] = [hire('autonomous').id, hire('supervised').id]
+  const names = [...new Set(ways.split(/ > |: \w+|, /).filter(Boolean))]
+  const steps = names.map(name => ({
+    name,
+    ...(/Stock|Boss/.test(name) && { agentId: asks }),
+    ...(name === 'Ask' && { nodeType: 'decision' as const }),
+    ...(/^Any/.test(name) && { joinMode: 'any' as const }),
+  }))
+  return { names, workflow: draw(does, steps, ...ways.split(', ')) }
+}
+
 function start(workflowId: string, ...context: [context: string] | []): string {
   const answer = triggerWorkflow(workflowId, context.length > 0 ? 'external_event' : 'manual', ...context)
   if (!answer.ok) throw new Error(answer.error)
@@ -259,7 +272,7 @@ test('decisions wait beside each other, each for its own answer, and go no way t
   await request('workflow:approve', id(run, 5))
   await ended(run)
   expect(statuses(run)).toEqual(['done', 'done', 'cancelled', 'done'])
-  expect(taskOf(run, 4)?.error).toMatch(/“Call” did not run.*“Wait for Any”/)
+  expect(taskOf(run, 4)?.error).toMatch(/nothing came from “Call”.*draw a line to it/)
   expect(getWorkflowRun(run)?.remark).toBe(taskOf(run, 4)?.error)
   const { error } = taskOf(run, 4) ?? {}
   expect(told.at(-1)).toMatchObject({ type: 'runCompleted', unreached: error })
@@ -355,17 +368,7 @@ test.each([
 ])(
   'where %s is deleted while a run waits, the next step begins after all approvals that still lead to it',
   async (_what, ways, deleted, bridges, handed) => {
-    const [does, asks] = [hire('autonomous').id, hire('supervised').id]
-    const names = [...new Set(ways.split(/ > |: \w+|, /).filter(Boolean))]
-    const workflow = draw(
-      does,
-      names.map(name => ({
-        name,
-        ...(/Stock|Boss/.test(name) && { agentId: asks }),
-        ...(name === 'Ask' && { nodeType: 'decision' }),
-      })),
-      ...ways.split(', '),
-    )
+    const { names, workflow } = drawWays(ways)
     vendor.always(({ body }) => {
       const [, name] = /Do (\w+)/.exec(body.messages.at(-1).content) ?? []
       return name === 'Ask' ? 'Yes' : `${name} says so`
@@ -409,6 +412,40 @@ test('a step to which a line no longer leads begins once nothing else goes on, s
   await request('workflow:approve', id(run, 2))
   await ended(run)
   expect(statuses(run)).toEqual(Array(5).fill('done'))
+})
+
+const MEETING = 'Ask > Short: Yes, Ask > Long: No, Short > Send, Long > Send'
+const LETTER = 'Ask > Note: Yes, Ask > Letter: No, Boss > Letter, Note > Send, Letter > Send'
+
+test.each([
+  [
+    'an approval that follows both',
+    `${MEETING}, Short > Boss, Long > Boss, Boss > Send`,
+    'Short',
+    'Boss Send',
+  ],
+  ['one that follows this answer', `${MEETING}, Short > Boss, Boss > Send`, 'Short', 'Boss Send'],
+  ['none that follows the other one', `${MEETING}, Long > Boss, Boss > Send`, 'Short Send', ''],
+  [
+    'none that follows the other one, where both have met before',
+    `${MEETING.replaceAll('Send', 'File')}, File > Send, Long > Boss, Boss > Send`,
+    'Short File Send',
+    '',
+  ],
+  ['nothing that also needs the other answer', LETTER, 'Note Send', 'Boss'],
+  ['what can do without the other answer', LETTER.replaceAll('Letter', 'Any'), 'Note', 'Boss Any Send'],
+  ['what an answer has ended', 'Look > Send, Look > Ask, Ask > Boss: No, Boss > Send', 'Look', ''],
+])('behind the answers of a decision, a step waits for %s', async (_what, ways, first, approved) => {
+  vendor.always('Yes')
+  const run = start(drawWays(ways).workflow)
+  const done = () =>
+    getWorkflowRunTasks(run).flatMap(task => (task.status === 'done' ? titleOf(task).replace('Do ', '') : []))
+  const expected = (names: string) => ['Ask', ...names.split(' ').filter(Boolean)].toSorted()
+  await soon(() => expect(done().toSorted()).toEqual(expected(first)))
+  const boss = listTasks(WS, { status: 'paused_approval' })[0]
+  if (boss) await request('workflow:approve', boss.id)
+  await ended(run)
+  expect(done().toSorted()).toEqual(expected(`${first} ${approved}`))
 })
 
 test('nothing waits for a step that was cut off while it waited itself', async () => {
