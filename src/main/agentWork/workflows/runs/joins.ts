@@ -112,15 +112,17 @@ const isFromOutside = ({ meta }: Task): boolean =>
   meta.changed !== undefined || meta.webSearchUsed || meta.step?.isFromOutside === true
 
 /**
- * The names of the earlier steps from which this one is still waiting for a result. Not of those to which only another answer leads than
- * one by which something has arrived. What an answer has ended stays ended.
+ * The names of the earlier steps from which this one is still waiting for a result. Where an answer has led here, these are none that
+ * only follow another one. What an answer has ended is still waited for, and so the step never begins.
  */
 function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): string[] {
   const { plan, tasks } = run
   const hasArrived = (id: string) => arrived.some(({ parentStepId }) => parentStepId === id)
-  const answerOf = (id: string) => getTask(tasks.get(id) ?? '')?.meta.step?.taken ?? ''
-  const isTaken = ({ fromStepId, branchLabel }: StepEdge) =>
-    branchLabel ? isSame(branchLabel, answerOf(fromStepId)) : plan.begun.has(fromStepId)
+  const isTaken = ({ fromStepId, branchLabel }: StepEdge) => {
+    const answer = getTask(tasks.get(fromStepId) ?? '')?.meta.step?.taken
+    return answer ? isSame(branchLabel, answer) : !branchLabel && plan.begun.has(fromStepId)
+  }
+  // What has begun has come by what was taken, whatever else leads there.
   const open = plan.edges.filter(way => isTaken(way) || !plan.begun.has(way.toStepId ?? ''))
   const waiting = plan.steps.filter(({ joinMode }) => joinMode === 'all').map(({ id }) => id)
   const areTakenTogether = takenTogether(open, new Set(waiting))
@@ -142,7 +144,7 @@ export function whyNeverBegun(run: Run, task: Task): string {
   if (names.length === 0) return `${subject} never began: no other step leads to it any more.`
   return (
     `${subject} never began: it waits for all that lead to it, and nothing came from ${names.join(', ')}. ` +
-    'Where an answer has led past that, and this step is to begin all the same, draw a line to it from the answer, too.'
+    'Where a decision has gone another way, and this step is to begin all the same, draw a line to it for that answer, too.'
   )
 }
 
