@@ -306,6 +306,23 @@ test.skipIf(isElectronWanted)(
     await running.run((_electron, window) => window.setBounds({ x: 30, y: 40, width: 640, height: 480 }))
     const place = () => running.page.evaluate('[screenX, screenY, innerWidth, innerHeight]')
     await expect.poll(place).toEqual([30, 40, 640, 480])
+    // What is still opening when its user comes back to the window below doesn't stay behind that.
+    const seen = await running.run(async ({ BrowserWindow, desktopCapturer }, parent) => {
+      const settled = () => new Promise(resolve => setTimeout(resolve, 500))
+      const place = { x: 100, y: 100, width: 300, height: 200 }
+      const window = new BrowserWindow({ parent, show: false, ...place })
+      await window.loadURL('data:text/html,<body style="background:red">')
+      parent.blur()
+      await settled()
+      parent.focus()
+      await settled()
+      window.showInactive()
+      const thumbnailSize = { width: 1600, height: 900 }
+      const [screen] = await desktopCapturer.getSources({ types: ['screen'], thumbnailSize })
+      const middle = 4 * (1600 * 200 + 250)
+      return [...(screen?.thumbnail.toBitmap().subarray(middle, middle + 3) ?? [])]
+    })
+    expect(seen).toEqual([0, 0, 255])
     await running.quit()
     display.end()
     home.remove()

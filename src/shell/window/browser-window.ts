@@ -166,7 +166,11 @@ export class BrowserWindow extends EventEmitter implements Served {
   /** Keeps the window in front of another one, with which it closes. If it is modal, that one takes no input meanwhile. */
   #standBefore(parent: BrowserWindow, isModal = false): void {
     const release = isModal ? parent.webContents.holdInput() : () => {}
-    const raise = () => (this.#minimized ? this.restore() : this.focus())
+    const raise = () => {
+      // Its window is there before it is shown, and would stay behind.
+      if (!this.#visible) this.#tell(raisePage)
+      return this.#minimized ? this.restore() : this.focus()
+    }
     const close = () => this.destroy()
     parent.on('focus', raise)
     parent.once('closed', close)
