@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { statfsSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { platform, switches } from '../host.ts'
+import { getName } from '../paths.ts'
 import { folderFault } from '../writable.ts'
 import { type Connection, connect } from './connection.ts'
 import { findBrowser } from './find.ts'
@@ -63,9 +64,12 @@ const opensWindows = '--disable-popup-blocking'
 /**
  * On Wayland, no program can place its windows or bring back a minimised one, so X11 is used wherever it is there. Every
  * window first opens in this size then, since some desktops keep one that is higher than the screen at that height.
+ * Without a class of its own, it would count as one of the browser's.
  */
 const onDisplay =
-  platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11', '--window-size=560,400'] : []
+  platform === 'linux' && process.env.DISPLAY
+    ? ['--ozone-platform=x11', '--window-size=560,400', `--class=${getName()}`]
+    : []
 
 /** Features of a browser that aren't needed. The first two would start two more processes with every window. */
 const unused = [
