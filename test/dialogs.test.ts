@@ -47,6 +47,13 @@ async function press(dialog: Page, ...keys: string[]): Promise<void> {
   for (const key of keys) await dialog.keyboard.press(key).catch(() => {})
 }
 
+/** Presses keys after a look at the message. Nobody can have read it sooner. */
+async function answer(dialog: Page, ...keys: string[]): Promise<void> {
+  await dialog.clock.install()
+  await dialog.clock.fastForward(10_000)
+  await press(dialog, ...keys)
+}
+
 const entries = (dialog: Page) => dialog.getByRole('option').locator('span').allTextContents()
 
 test('files are found and chosen with keys alone', async () => {
@@ -101,8 +108,19 @@ test('nothing is replaced without a yes, and a name gets its extension', async (
 
 const buttons = ['Delete', 'Keep', 'Cancel']
 test.each<[string, MessageBoxOptions, (dialog: Page) => Promise<void>, number, boolean]>([
-  ['Enter presses the default', { message: '?', buttons, defaultId: 1 }, d => press(d, 'Enter'), 1, false],
-  ['Escape cancels', { message: '?', buttons, defaultId: 1 }, d => press(d, 'Escape'), 2, false],
+  ['Enter presses the default', { message: '?', buttons, defaultId: 1 }, d => answer(d, 'Enter'), 1, false],
+  ['Escape cancels', { message: '?', buttons, defaultId: 1 }, d => answer(d, 'Escape'), 2, false],
+  [
+    'what was being written elsewhere when it opened answers nothing',
+    { message: '?', buttons, defaultId: 1, checkboxLabel: 'Always' },
+    async d => {
+      await press(d, 'Tab', 'Enter', '3', 'Space', 'Escape')
+      await answer(d, 'Tab', '0', 'Tab', 'Enter', 'Escape')
+      await answer(d, 'Enter')
+    },
+    1,
+    false,
+  ],
   ['closing it cancels', { message: '?', buttons, cancelId: 1 }, d => d.close(), 1, false],
   [
     'the box beside the text is told',
@@ -131,7 +149,7 @@ test('its window takes no input until a dialog is answered', async () => {
   expect(await typed('before, ')).toBe('before, ')
   await shown('showMessageBox', { message: 'Wait' }, async dialog => {
     expect(await typed('meanwhile, ')).toBe('before, ')
-    await press(dialog, 'Enter')
+    await answer(dialog, 'Enter')
   })
   expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA')
   expect(await typed('after')).toContain('after')
@@ -147,6 +165,6 @@ test('an error can be read before the application ends', async () => {
   const box = await app.dialog()
   await box.getByText('The disk is full.').waitFor()
   expect(app.isRunning()).toBe(true)
-  await press(box, 'Enter')
+  await answer(box, 'Enter')
   expect(await app.ended).toBe(3)
 })

@@ -49,19 +49,27 @@ story('the box of a task shows all that would be sent, and the keyboard answers 
   await box.setViewportSize({ width: 560, height: 560 })
   await box.screenshot({ path: 'out/pictures/question-box-small.png' })
 
-  // Whoever was typing or clicking when it opened has answered nothing.
+  const pressAfter = async (pause: number, ...keys: string[]) => {
+    await box.clock.runFor(pause)
+    for (const key of keys) await box.keyboard.press(key)
+  }
+  // Whoever was writing or clicking when it opened has answered nothing.
   await box.clock.install({ time: 0 })
   await box.clock.pauseAt(1000)
   await box.reload()
-  await box.keyboard.press('Escape')
   await box.getByRole('button', { name: 'Cancel' }).dispatchEvent('click')
-  await box.clock.runFor(1000)
-  await box.clock.resume()
-  await box.keyboard.press('Enter')
-  await box.keyboard.press('Tab')
+  await pressAfter(1900, 'Escape', '7')
+  await pressAfter(1900, 'Tab', 'Enter', 'Escape')
+  await pressAfter(400, 'Tab', 'Enter', 'Escape')
+  await pressAfter(600, 'Enter')
   expect(await question.getByText('ランプ').count()).toBe(0)
-  await box.keyboard.press('Enter')
+  await pressAfter(0, 'Tab', 'Enter')
   await question.getByText('ランプ').waitFor()
+  // Who goes on writing after a look at their papers presses nothing either.
+  await pressAfter(0, 'x', 'Enter', 'Escape')
+  await pressAfter(2100, 'Enter')
+  expect(await question.getByText('ランプ').count()).toBe(1)
+  await box.clock.resume()
   expect(server.ran).toEqual([])
   await box.keyboard.press('Escape')
   await expect.poll(() => statuses(app)).toEqual(['error'])

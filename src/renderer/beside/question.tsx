@@ -4,7 +4,7 @@ import { useLayoutEffect, useRef, useState } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { BoxQuestion } from '../../contract/index.ts'
 import { ActionDetails } from '../shared/details/ActionDetails.tsx'
-import { RegButton, RegToggle, StateGlyph, UNREAD_MS } from '../shared/index.ts'
+import { RegButton, RegToggle, StateGlyph, useUnread } from '../shared/index.ts'
 import { CLOSING_MS } from './content.ts'
 import styles from './question.module.css'
 
@@ -13,8 +13,8 @@ const surface = 'question'
 function Box({ title, tick, ...details }: BoxQuestion) {
   const [isTicked, setTicked] = useState(false)
   const [isAnswered, setAnswered] = useState(false)
-  const [isUnread, setUnread] = useState(true)
   const text = useRef<HTMLDivElement>(null)
+  const isUnread = useUnread(true, text)
 
   useLayoutEffect(() => {
     // It opens by itself, so the focus is where no key answers it: the usual keys scroll the text.
@@ -22,7 +22,6 @@ function Box({ title, tick, ...details }: BoxQuestion) {
     void document.fonts.ready.then(() => {
       const { scrollHeight = 0, clientHeight = 0 } = text.current ?? {}
       window.tavikQuestion.drawn(scrollHeight - clientHeight)
-      setTimeout(setUnread, UNREAD_MS, false)
     })
   }, [])
 
@@ -37,7 +36,7 @@ function Box({ title, tick, ...details }: BoxQuestion) {
       aria-labelledby="title"
       aria-describedby="text"
       className={styles.box}
-      onKeyDown={({ key }) => key === 'Escape' && !isUnread && answer(false)}
+      onKeyDown={({ key }) => key === 'Escape' && answer(false)}
     >
       <h1 id="title" className={styles.title} dir="auto">
         <StateGlyph state="waiting" />

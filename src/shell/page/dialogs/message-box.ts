@@ -10,6 +10,7 @@ export function messageBox(question: MessageQuestion, answer: (value: MessageAns
   )
   const first = choices[defaultId ?? 0]
   if (first) first.autofocus = true
+  holdKeys(first)
   document.addEventListener('keydown', event => {
     if (event.key === 'Escape') respond(cancelId)
     if (event.key === 'Enter' && event.target === checkbox) first?.click()
@@ -31,4 +32,25 @@ export function messageBox(question: MessageQuestion, answer: (value: MessageAns
     checkboxLabel !== '' && element('label', {}, checkbox, checkboxLabel),
     element('footer', {}, ...choices),
   )
+}
+
+/**
+ * Keeps the keys from a box that may have opened by itself, until there was half a second without any and two without a
+ * letter or digit: whoever was writing elsewhere goes on here, unseeing. The focus goes back to `first` then.
+ */
+export function holdKeys(first: HTMLElement | undefined): void {
+  let keysFrom = Number.POSITIVE_INFINITY
+  requestAnimationFrame(() => {
+    keysFrom = performance.now() + 2000
+  })
+  const hold = (event: KeyboardEvent) => {
+    const isWriting = /^\S$/u.test(event.key) && !event.ctrlKey && !event.metaKey
+    const now = performance.now()
+    if (!isWriting && now >= keysFrom) return
+    keysFrom = Math.max(keysFrom, now + (isWriting ? 2000 : 500))
+    event.preventDefault()
+    event.stopPropagation()
+    first?.focus()
+  }
+  document.addEventListener('keydown', hold, true)
 }
