@@ -82,6 +82,30 @@ test('a question that nobody waits for any more goes away', async () => {
   expect(consentResponse).not.toHaveBeenCalled()
 })
 
+test('no key answers a question until nobody writes any more', async () => {
+  vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw))
+  await render(<ProviderConsent held={false} />)
+  await ask('Ollama', 'OpenAI')
+  const press = (key: string) =>
+    act(async () => {
+      const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true })
+      document.activeElement?.dispatchEvent(event)
+    })
+  for (const [pause, key] of [
+    [1900, 'Escape'],
+    [400, 'Escape'],
+    [600, 'の'],
+    [1900, 'Escape'],
+  ] as const) {
+    await act(async () => vi.advanceTimersByTimeAsync(pause))
+    await press(key)
+    expect(isAsked()).toBe(true)
+  }
+  await act(async () => vi.advanceTimersByTimeAsync(600))
+  await press('Escape')
+  expect(consentResponse.mock.calls).toEqual([[false]])
+})
+
 test('a question waits until its user has paused in their writing', async () => {
   await render(<ProviderConsent held={false} />)
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a' }))
