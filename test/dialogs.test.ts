@@ -115,7 +115,7 @@ test.each<[string, MessageBoxOptions, (dialog: Page) => Promise<void>, number, b
     { message: '?', buttons, defaultId: 1, checkboxLabel: 'Always' },
     async d => {
       await press(d, 'Tab', 'Enter', '3', 'Space', 'Escape')
-      await answer(d, 'Tab', '0', 'Tab', 'Enter', 'Escape')
+      await answer(d, 'Tab', 'Control+v', 'Tab', 'Enter', 'Escape')
       await answer(d, 'Enter')
     },
     1,

@@ -66,7 +66,7 @@ story('the box of a task shows all that would be sent, and the keyboard answers 
   await pressAfter(0, 'Tab', 'Enter')
   await question.getByText('ランプ').waitFor()
   // Who goes on writing after a look at their papers presses nothing either.
-  await pressAfter(0, 'x', 'Enter', 'Escape')
+  await pressAfter(0, 'Control+v', 'Enter', 'Escape')
   await pressAfter(2100, 'Enter')
   expect(await question.getByText('ランプ').count()).toBe(1)
   await box.clock.resume()

@@ -23,8 +23,8 @@ export function useUnread(isOpen = true, text?: RefObject<HTMLElement | null>): 
     })
 
     const holdKey = (event: KeyboardEvent) => {
-      const { key, target, ctrlKey, metaKey } = event
-      const isWriting = /^\S$/u.test(key) && !ctrlKey && !metaKey
+      const { key, target } = event
+      const isWriting = /^\S$/u.test(key)
       const now = performance.now()
       if (!isWriting && now >= keysFrom) return
       keysFrom = Math.max(keysFrom, now + (isWriting ? WRITING_MS : UNREAD_MS))

@@ -44,11 +44,11 @@ export function holdKeys(first: HTMLElement | undefined): void {
     keysFrom = performance.now() + 2000
   })
   const hold = (event: KeyboardEvent) => {
-    const isWriting = /^\S$/u.test(event.key) && !event.ctrlKey && !event.metaKey
+    const isWriting = /^\S$/u.test(event.key)
     const now = performance.now()
     if (!isWriting && now >= keysFrom) return
     keysFrom = Math.max(keysFrom, now + (isWriting ? 2000 : 500))
-    event.preventDefault()
+    if (!isWriting) event.preventDefault()
     event.stopPropagation()
     first?.focus()
   }
