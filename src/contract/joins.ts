@@ -7,6 +7,7 @@ type Way = Pick<StepEdge, 'fromStepId' | 'toStepId' | 'branchLabel'>
 /** Tells of two connections whether the same run can use both. The steps of `waiting` wait for all that can still come. */
 export function takenTogether(ways: readonly Way[], waiting: ReadonlySet<string> = new Set()) {
   const waysTo = (stepId: string) => ways.filter(({ toStepId }) => toStepId === stepId)
+  const upwards = ways.map(way => ({ fromStepId: way.toStepId ?? '', toStepId: way.fromStepId }))
   const depths = new Map<string, number>()
   /** A number for a step that is greater than those of all steps before it. */
   function depthOf(stepId: string): number {
@@ -40,10 +41,10 @@ export function takenTogether(ways: readonly Way[], waiting: ReadonlySet<string>
   }
 
   /** Whether its step never begins without the connection: no other one that leads there rules it out. */
-  const isNeeded = (way: Way) =>
-    ways.every(
-      each => areTakenTogether(each, way) || !below(ways, [each.toStepId ?? '']).has(way.toStepId ?? ''),
-    )
+  function isNeeded(way: Way): boolean {
+    const before = below(upwards, [way.toStepId ?? ''])
+    return ways.every(each => !before.has(each.toStepId ?? '') || areTakenTogether(each, way))
+  }
 
   return areTakenTogether
 }

@@ -9,7 +9,7 @@ import { handedTo, isSame } from './decision.ts'
 import { type Handoff, labelledOutput } from './instruction.ts'
 import { type Run, tellWindows } from './live.ts'
 import { agentOf, type Job, newJob, newTask } from './newJob.ts'
-import { nameOfStep, type Plan, parentsOf, stepById, stepOfTask } from './plan.ts'
+import { detectCycles, nameOfStep, type Plan, parentsOf, stepById, stepOfTask } from './plan.ts'
 
 /**
  * The job of a step where several ways meet, if its time has come: with the last of its parents, or with the first.
@@ -127,7 +127,8 @@ function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): 
   const waiting = plan.steps.filter(({ joinMode }) => joinMode === 'all').map(({ id }) => id)
   const areTakenTogether = takenTogether(open, new Set(waiting))
   const ways = open.filter(({ toStepId }) => toStepId === step.id)
-  const used = ways.filter(way => hasArrived(way.fromStepId) && isTaken(way))
+  // While the lines form a circle, nobody can tell what follows which answer.
+  const used = detectCycles(plan) ? [] : ways.filter(way => hasArrived(way.fromStepId) && isTaken(way))
   const edges = ways.filter(way => used.every(each => areTakenTogether(each, way)))
   return parentsOf({ ...plan, edges }, step)
     .filter(id => !hasArrived(id))

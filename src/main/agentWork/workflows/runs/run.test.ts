@@ -416,6 +416,8 @@ test('a step to which a line no longer leads begins once nothing else goes on, s
 
 const MEETING = 'Ask > Short: Yes, Ask > Long: No, Short > Send, Long > Send'
 const LETTER = 'Ask > Note: Yes, Ask > Letter: No, Boss > Letter, Note > Send, Letter > Send'
+const MANY =
+  'Write > Look, Write > Sum, Ask > Send: Yes, Sum > Boss, Look > Sum, Ask > Look: Yes, Ask > Plan: Yes, Ask > Look: No, Plan > Write, Ask > Plan: No, Boss > Send'
 
 test.each([
   [
@@ -434,6 +436,7 @@ test.each([
   ],
   ['nothing that also needs the other answer', LETTER, 'Note Send', 'Boss'],
   ['what can do without the other answer', LETTER.replaceAll('Letter', 'Any'), 'Note', 'Boss Any Send'],
+  ['an approval that both answers lead to by many ways', MANY, 'Plan Write Look Sum', 'Boss Send'],
   ['what an answer has ended', 'Look > Send, Look > Ask, Ask > Boss: No, Boss > Send', 'Look', ''],
 ])('behind the answers of a decision, a step waits for %s', async (_what, ways, first, approved) => {
   vendor.always('Yes')
@@ -446,6 +449,18 @@ test.each([
   if (boss) await request('workflow:approve', boss.id)
   await ended(run)
   expect(done().toSorted()).toEqual(expected(`${first} ${approved}`))
+})
+
+test('a line back to an approval, drawn while a run waits before it, lets nothing pass', async () => {
+  vendor.always('Yes')
+  const { workflow } = drawWays('Look > Stock, Stock > Boss, Boss > Fix, Boss > Send, Look > Send')
+  const run = start(workflow)
+  const waiting = () => listTasks(WS, { status: 'paused_approval' })
+  await soon(() => expect(waiting()).toHaveLength(1))
+  connect(workflow, 'Fix > Boss')
+  await request('workflow:approve', waiting()[0]?.id ?? '')
+  await ended(run)
+  expect(getWorkflowRunTasks(run).find(task => titleOf(task) === 'Do Send')?.status).toBe('cancelled')
 })
 
 test('nothing waits for a step that was cut off while it waited itself', async () => {
