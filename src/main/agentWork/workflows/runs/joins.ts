@@ -122,8 +122,9 @@ function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): 
     const answer = getTask(tasks.get(fromStepId) ?? '')?.meta.step?.taken
     return answer ? isSame(branchLabel, answer) : !branchLabel && plan.begun.has(fromStepId)
   }
-  // What has begun has come by what was taken, whatever else leads there.
-  const open = plan.edges.filter(way => isTaken(way) || !plan.begun.has(way.toStepId ?? ''))
+  const led = new Set(plan.edges.filter(isTaken).map(({ toStepId }) => toStepId))
+  // What has begun before a line was drawn to it doesn't follow that.
+  const open = plan.edges.filter(({ toStepId }) => led.has(toStepId) || !plan.begun.has(toStepId ?? ''))
   const waiting = plan.steps.filter(({ joinMode }) => joinMode === 'all').map(({ id }) => id)
   const areTakenTogether = takenTogether(open, new Set(waiting))
   const ways = open.filter(({ toStepId }) => toStepId === step.id)

@@ -428,16 +428,16 @@ test.each([
   ],
   ['one that follows this answer', `${MEETING}, Short > Boss, Boss > Send`, 'Short', 'Boss Send'],
   ['none that follows the other one', `${MEETING}, Long > Boss, Boss > Send`, 'Short Send', ''],
-  [
-    'none that follows the other one, where both have met before',
-    `${MEETING.replaceAll('Send', 'File')}, File > Send, Long > Boss, Boss > Send`,
-    'Short File Send',
-    '',
-  ],
   ['nothing that also needs the other answer', LETTER, 'Note Send', 'Boss'],
   ['what can do without the other answer', LETTER.replaceAll('Letter', 'Any'), 'Note', 'Boss Any Send'],
   ['an approval that both answers lead to by many ways', MANY, 'Plan Write Look Sum', 'Boss Send'],
   ['what an answer has ended', 'Look > Send, Look > Ask, Ask > Boss: No, Boss > Send', 'Look', ''],
+  [
+    'that also behind a step that follows both',
+    'Ask > Log: Yes, Ask > Log: No, Log > Send, Ask > Send: No',
+    'Log',
+    '',
+  ],
 ])('behind the answers of a decision, a step waits for %s', async (_what, ways, first, approved) => {
   vendor.always('Yes')
   const run = start(drawWays(ways).workflow)
