@@ -61,7 +61,8 @@ export const changedByUser = (now: Bar, part: Partial<Order>): Bar => ({
 
 export function changedByChief(now: Bar, part: Partial<Order>): Bar {
   // It gives back what the user had begun below its own request.
-  if (now.chiefs.text !== undefined && part.text === now.own.text) return { ...EMPTY, own: now.own }
+  if (part.text && now.chiefs.text !== undefined && part.text === now.own.text)
+    return { ...EMPTY, own: now.own }
   const recent = { ...now.recent, ...part }
   return { ...now, recent, chiefs: part.text === undefined ? { ...now.chiefs, ...part } : recent }
 }
