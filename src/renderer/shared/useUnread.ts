@@ -27,7 +27,9 @@ export function useUnread(isOpen = true, text?: RefObject<HTMLElement | null>): 
       const isWriting = /^\S$/u.test(key)
       const now = performance.now()
       if (!isWriting && now >= keysFrom) return
-      keysFrom = Math.max(keysFrom, now + (isWriting ? WRITING_MS : UNREAD_MS))
+      // Who goes on with Tab would end one button short of the one that they mean.
+      const pause = isWriting ? WRITING_MS : key === 'Tab' ? 2 * UNREAD_MS : UNREAD_MS
+      keysFrom = Math.max(keysFrom, now + pause)
       const control = (target as Element).closest<HTMLElement>('button, [type=checkbox]')
       // All others may scroll its text.
       if (!control && key !== 'Tab' && key !== 'Escape') return

@@ -47,7 +47,8 @@ export function holdKeys(first: HTMLElement | undefined): void {
     const isWriting = /^\S$/u.test(event.key)
     const now = performance.now()
     if (!isWriting && now >= keysFrom) return
-    keysFrom = Math.max(keysFrom, now + (isWriting ? 2000 : 500))
+    // Who goes on with Tab would end one button short of the one that they mean.
+    keysFrom = Math.max(keysFrom, now + (isWriting ? 2000 : event.key === 'Tab' ? 1000 : 500))
     if (!isWriting) event.preventDefault()
     event.stopPropagation()
     first?.focus()
