@@ -122,15 +122,14 @@ function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): 
     const answer = getTask(tasks.get(fromStepId) ?? '')?.meta.step?.taken
     return answer ? isSame(branchLabel, answer) : !branchLabel && plan.begun.has(fromStepId)
   }
-  const led = new Set(plan.edges.filter(isTaken).map(({ toStepId }) => toStepId))
   // What has begun before a line was drawn to it doesn't follow that.
-  const open = plan.edges.filter(({ toStepId }) => led.has(toStepId) || !plan.begun.has(toStepId ?? ''))
+  const open = plan.edges.filter(way => isTaken(way) || !plan.begun.has(way.toStepId ?? ''))
   const waiting = plan.steps.filter(({ joinMode }) => joinMode === 'all').map(({ id }) => id)
-  const areTakenTogether = takenTogether(open, new Set(waiting))
+  const rules = [plan.edges, open].map(lines => takenTogether(lines, new Set(waiting)))
   const ways = open.filter(({ toStepId }) => toStepId === step.id)
   // While the lines form a circle, nobody can tell what follows which answer.
   const used = detectCycles(plan) ? [] : ways.filter(way => hasArrived(way.fromStepId) && isTaken(way))
-  const edges = ways.filter(way => used.every(each => areTakenTogether(each, way)))
+  const edges = ways.filter(way => used.every(each => rules.some(areTogether => areTogether(each, way))))
   return parentsOf({ ...plan, edges }, step)
     .filter(id => !hasArrived(id))
     .map(parentId => stepById(plan, parentId))

@@ -451,6 +451,18 @@ test.each([
   expect(done().toSorted()).toEqual(expected(`${first} ${approved}`))
 })
 
+test('a line from another answer to an approval, drawn while it waits, lets nothing pass', async () => {
+  vendor.always('Yes')
+  const { workflow } = drawWays('Look > Boss, Boss > Send, Stock > Ask, Ask > Send: Yes, Ask > Note: No')
+  const run = start(workflow)
+  const waiting = () => listTasks(WS, { status: 'paused_approval' })
+  await soon(() => expect(waiting()).toHaveLength(2))
+  connect(workflow, 'Ask > Boss: No')
+  await request('workflow:approve', waiting().find(task => titleOf(task) === 'Do Stock')?.id ?? '')
+  await soon(() => expect(getWorkflowRunTasks(run).map(titleOf)).toContain('Do Send'))
+  expect(getWorkflowRunTasks(run).find(task => titleOf(task) === 'Do Send')?.status).toBe('waiting_join')
+})
+
 test('a line back to an approval, drawn while a run waits before it, lets nothing pass', async () => {
   vendor.always('Yes')
   const { workflow } = drawWays('Look > Stock, Stock > Boss, Boss > Fix, Boss > Send, Look > Send')
