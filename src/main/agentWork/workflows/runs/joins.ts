@@ -122,7 +122,8 @@ function missing(run: Run, step: WorkflowStep, arrived = arrivedAt(run, step)): 
     const answer = getTask(tasks.get(fromStepId) ?? '')?.meta.step?.taken
     return answer ? isSame(branchLabel, answer) : !branchLabel && plan.begun.has(fromStepId)
   }
-  // What has begun before a line was drawn to it doesn't follow that.
+  // What has begun before a line was drawn to it doesn't follow that. So two ways only exclude each other if they do so by the
+  // whole drawing, and by what was taken.
   const open = plan.edges.filter(way => isTaken(way) || !plan.begun.has(way.toStepId ?? ''))
   const waiting = plan.steps.filter(({ joinMode }) => joinMode === 'all').map(({ id }) => id)
   const rules = [plan.edges, open].map(lines => takenTogether(lines, new Set(waiting)))
